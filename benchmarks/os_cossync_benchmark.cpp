@@ -14,10 +14,10 @@
 namespace {
 
 // Calls a function in a forked process, which the destructor kills.
-template <class Answer>
+template <class Work>
 class ForkedProcess {
 public:
-    explicit ForkedProcess(Answer a_work) : m_pid(fork())
+    explicit ForkedProcess(Work a_work) : m_pid(fork())
     {
         if (m_pid == 0) {
             a_work();

@@ -74,7 +74,7 @@ bool DevCalibration::SleepAllowingTasks(int a_durationMs) const
 // walk to the scanner first.
 EDEVSTS DevCalibration::WaitForSheet()
 {
-    constexpr seconds longest(10);
+    constexpr seconds timeout(10);
     constexpr int step = 250;
     const int type = DbGetSetting(DB_ID_CALIBRATIONTYPE).GetNumber();
     const bool isOfPanel = type == DB_ID_CALIBRATIONTYPE_ENUM_LCDCONTRAST ||
@@ -87,8 +87,8 @@ EDEVSTS DevCalibration::WaitForSheet()
         !isEmpty()) {
         return DEV_STS_SUCCESS;
     }
-    Show(DEV_MSG_WAITPAPER, static_cast<int>(longest.count()));
-    const Clock::time_point end = Clock::now() + longest;
+    Show(DEV_MSG_WAITPAPER, static_cast<int>(timeout.count()));
+    const Clock::time_point end = Clock::now() + timeout;
     do {
         const bool isWanted = SleepAllowingTasks(step);
         if (m_isCancelled || !isWanted) {
@@ -107,10 +107,10 @@ EDEVSTS DevCalibration::WaitForSheet()
 EDEVSTS DevCalibration::BeginInDevice()
 {
     constexpr const char* time = "lampwarmuptime";
-    constexpr int64_t longest = 3600;
+    constexpr int64_t maxWarmup = 3600;
     // Delete the warm-up time from an earlier reply, because the new reply may not contain one.
     m_parts.database.Config().SetNumber(time, 0);
-    const DevUncertainResult doubt;
+    const DevUncertainResultDetector doubt;
     const EDEVSTS status =
         SendCalibrationCommand(m_device, "calibratebegin", [](COsXmlTask& a_task) {
             const bool isKept = DbGetSetting(DB_ID_CALIBRATEKEEPIMAGE).GetNumber() ==
@@ -122,7 +122,7 @@ EDEVSTS DevCalibration::BeginInDevice()
             }
         });
     const auto warmup = std::clamp(static_cast<int64_t>(m_parts.database.Config().GetNumber(time)),
-                                   int64_t{0}, longest);
+                                   int64_t{0}, maxWarmup);
     m_lampsWarmTime = Clock::now() + seconds(warmup);
     if (status == DEV_STS_LAMPSWARMINGUP) {
         m_parts.events.Set(DEV_EVENT_LAMPSWARMING, std::to_string(warmup));
@@ -208,9 +208,9 @@ EDEVSTS DevCalibration::EndInDevice()
 // has processed the calibration sheet.
 void DevCalibration::Stop()
 {
-    constexpr int longest = 180'000; // milliseconds
+    constexpr int timeout = 180'000; // milliseconds
     m_isCancelled = true;
-    m_parts.device.EndThreadOrAbandonLibrary(&m_thread, longest);
+    m_parts.device.EndThreadOrAbandonLibrary(&m_thread, timeout);
     EDEVSTS busy = DEV_STS_BUSY;
     // If the thread hasn't stored a result, the calibration was cancelled.
     m_status.compare_exchange_strong(busy, DEV_STS_CANCEL);

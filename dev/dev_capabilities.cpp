@@ -43,7 +43,7 @@ enum ExchangeCondition : unsigned char {
 // The device with which the value is exchanged.
 enum ExchangeTarget : unsigned char {
     SELECTEDDEVICE, // the device that is selected in the database
-    MAINDEVICE,     // the feeder, even if the flatbed is selected
+    FEEDER,         // the feeder, even if the flatbed is selected
     ONLYFEEDER,     // the feeder; if the flatbed is selected, nothing is exchanged
 };
 
@@ -73,7 +73,7 @@ struct DevScannerSettings::ExchangeRule {
     DEV_ROW(a_id, SETLONG, SetMeter, ONLINE)
 #define DEV_INDEXING(a_id) \
     DEV_ROW(a_id, SETLONG, SetConfig, ONLINE, s_blockingAll | GetStateBits(DB_STATE_UI)), \
-    DEV_ROW(a_id, GETLONG, GetConfig, IDLE, s_blockingCounterRead, MAINDEVICE, true)
+    DEV_ROW(a_id, GETLONG, GetConfig, IDLE, s_blockingCounterRead, FEEDER, true)
 #define DEV_DIAGNOSTIC(a_id, ...) \
     DEV_ROW(a_id, SETLONG, RunDiagnostic, DIAGNOSTICS __VA_OPT__(,) __VA_ARGS__)
 const DevScannerSettings::ExchangeRule DevScannerSettings::ExchangeRule::ms_rules[] = {
@@ -109,10 +109,10 @@ const DevScannerSettings::ExchangeRule DevScannerSettings::ExchangeRule::ms_rule
     DEV_ROW(METERFIRSTSCAN,      SETSTRING, SetMeter,        ONLINE),
     DEV_ROW(SERIALNUMBER,        SETSTRING, SetSerialNumber, ONLINE, s_blockingAll | GetStateBits(DB_STATE_PROFILE), SELECTEDDEVICE, true),
     DEV_ROW(SERIALNUMBER,        GETSTRING, GetSerialNumber, IDLE,   s_blockingRead, SELECTEDDEVICE, true),
-    DEV_ROW(IMAGEADDRESSSCANNER, GETSTRING, GetConfig,       IDLE,   s_blockingAddressRead, MAINDEVICE, true),
+    DEV_ROW(IMAGEADDRESSSCANNER, GETSTRING, GetConfig,       IDLE,   s_blockingAddressRead, FEEDER, true),
     DEV_INDEXING(INDEXINGDOCUMENT),
     DEV_INDEXING(INDEXINGSHEET),
-    DEV_ROW(DEVICEONLINE, SETLONG, ShowOnlineMessage, ALWAYS, 0),
+    DEV_ROW(DEVICEONLINE, SETLONG, UpdateOfflineMessage, ALWAYS, 0),
     DEV_ROW(ECDO,         LOAD,    GetEcdo,         ALWAYS, 0),
     DEV_ROW(PAPERSOURCE,  SETLONG, SetConfig,       ONLINE, s_blockingWrite, SELECTEDDEVICE, true),
 };
@@ -195,7 +195,7 @@ static std::array<int, 2> GetCountersInDatabase()
 
 void DevScannerSettings::ReadSheetCounters()
 {
-    if (DbIsPreview()) {
+    if (DbIsPreviewModeOn()) {
         return; // the next scan doesn't continue from the counters of a preview
     }
     if (CDbIa* const rules = m_parts.database.GetDbIa()) {
@@ -207,16 +207,16 @@ void DevScannerSettings::ReadSheetCounters()
 
 void DevScannerSettings::RetryReadSheetCounters()
 {
-    if (DbIsPreview() || m_countersAtFailure != GetCountersInDatabase()) {
+    if (DbIsPreviewModeOn() || m_countersAtFailure != GetCountersInDatabase()) {
         return;
     }
-    bool isTold = m_parts.events.IsOnline();
-    // Reads one of the settings below, which queries the scanner. isTold remains true only if the
-    // scanner has reported all of them.
+    bool isComplete = m_parts.events.IsOnline();
+    // Reads one of the settings below, which queries the scanner. isComplete remains true only if
+    // the scanner has reported all of them.
     const auto read = [&](const auto& a_read) {
         m_status.store(DEV_STS_SUCCESS);
         const auto value = a_read();
-        isTold = isTold && m_status == DEV_STS_SUCCESS;
+        isComplete = isComplete && m_status == DEV_STS_SUCCESS;
         return value;
     };
     const std::string address =
@@ -226,7 +226,7 @@ void DevScannerSettings::RetryReadSheetCounters()
     OS_LOG_DEBUG("DB_ID_IMAGEADDRESSSCANNER...%s", address.c_str());
     OS_LOG_DEBUG("DB_ID_INDEXINGDOCUMENT...%d", document);
     OS_LOG_DEBUG("DB_ID_INDEXINGSHEET...%d", sheet);
-    m_countersAtFailure = isTold ? std::nullopt : std::optional(GetCountersInDatabase());
+    m_countersAtFailure = isComplete ? std::nullopt : std::optional(GetCountersInDatabase());
 }
 
 EDEVSTS DevScannerSettings::GetConfig(CDbDatum* a_setting, EDBID_FIRMWARE a_device)
@@ -287,7 +287,7 @@ EDEVSTS DevScannerSettings::GetFeederLoaded(CDbDatum* a_setting, EDBID_FIRMWARE)
     return DEV_STS_SUCCESS;
 }
 
-EDEVSTS DevScannerSettings::ShowOnlineMessage(CDbDatum* a_setting, EDBID_FIRMWARE)
+EDEVSTS DevScannerSettings::UpdateOfflineMessage(CDbDatum* a_setting, EDBID_FIRMWARE)
 {
     const bool isOnline = a_setting->GetCurrentLongNoCallback() == DB_ID_DEVICEONLINE_ENUM_TRUE;
     m_parts.messages.Show(DEV_DLG_SCANNING,

@@ -73,7 +73,7 @@ private:
     EDEVSTS GetSerialNumber(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS SetSerialNumber(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS GetFeederLoaded(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
-    EDEVSTS ShowOnlineMessage(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
+    EDEVSTS UpdateOfflineMessage(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS RunDiagnostic(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS GetEcdo(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
 

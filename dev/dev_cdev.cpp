@@ -24,15 +24,15 @@ CDev::CDev(CDatabase* a_database, DevDriverCallbacks a_driver)
       m_events(OS_NEED(
           CDevEvents, [this] { m_scan->WakeThread(); }, m_driverCallbacks.continueOnFlatbed)),
       m_device(OS_NEED(CDevDevice, m_database, *m_events)), m_mirel(OS_NEED(CDevMirel, m_database)),
-      m_data(OS_NEED(CDevData)), m_scan(OS_NEED(CDevScan, GetParts())),
-      m_scannerSettings(OS_NEED(DevScannerSettings, GetParts(), *m_scan)),
-      m_calibration(OS_NEED(DevCalibration, GetParts(), *m_scan)),
-      m_diagnostics(OS_NEED(DevDiagnostics, GetParts())),
-      m_logPackage(OS_NEED(DevLogPackage, *this, GetParts()))
+      m_data(OS_NEED(CDevData)), m_scan(OS_NEED(CDevScan, GetSessionParts())),
+      m_scannerSettings(OS_NEED(DevScannerSettings, GetSessionParts(), *m_scan)),
+      m_calibration(OS_NEED(DevCalibration, GetSessionParts(), *m_scan)),
+      m_diagnostics(OS_NEED(DevDiagnostics, GetSessionParts())),
+      m_logPackage(OS_NEED(DevLogPackage, *this, GetSessionParts()))
 {
 }
 
-DevSessionParts CDev::GetParts()
+DevSessionParts CDev::GetSessionParts()
 {
     return {*this,     m_database, m_driverCallbacks, *m_messages,
             *m_events, *m_device,  *m_mirel,          *m_data};

@@ -223,7 +223,7 @@ public:
     EDEVSTS GetDeviceStatusCallback();
 
 private:
-    DevSessionParts GetParts();
+    DevSessionParts GetSessionParts();
     bool SelectMainDevice();
     EDEVSTS OpenDevice(EDBID_FIRMWARE a_device);
     void CloseDevice(EDBID_FIRMWARE a_device);
@@ -248,7 +248,7 @@ private:
     EOSSTS SaveLogsBeforeReset();
 
     EDEVSTS SelectScanSource();
-    EDBID_FIRMWARE GetSetupDevice();
+    EDBID_FIRMWARE GetDeviceForScanSetup();
     EDEVSTS SendScanSetup(bool a_isConfigOnly, bool a_isFlatbed);
     EOSSTS SendSetupToDevice();
     EOSSTS SendSetupToMirel();

@@ -48,9 +48,9 @@ public:
 
 void CDevDevice::BlockLibraryCalls()
 {
-    constexpr int patience = 3000; // milliseconds
+    constexpr int timeout = 3000; // milliseconds
     s_areCallsBlocked = true;
-    for (int waited = 0; s_activeCalls > 0 && waited < patience; ++waited) {
+    for (int waited = 0; s_activeCalls > 0 && waited < timeout; ++waited) {
         COsTime::Sleep(1, OS_SOURCE, __LINE__);
     }
 }
@@ -180,7 +180,7 @@ std::string CDevDevice::CallLibrary(EDBID_FIRMWARE a_device, Library* a_library,
     }
     // If the library was abandoned during this call, the thread ends here, because the objects that
     // it would use next may be destroyed.
-    OsExitIfCancelled();
+    OsExitThreadIfCancelled();
     return reply;
 }
 
@@ -208,7 +208,7 @@ static std::string CreateStatusReply(const std::string& a_status)
 
 std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task)
 {
-    constexpr std::chrono::seconds patience(30); // maximum wait for tasks of other threads
+    constexpr std::chrono::seconds timeout(30); // maximum wait for tasks of other threads
     const bool isOneLibrary = m_database.Config().Exists("inquiryflatbed");
     const EDBID_FIRMWARE part = isOneLibrary ? DB_ID_FIRMWARE_ENUM_ADF : a_device;
     const char* const beside = part == DB_ID_FIRMWARE_ENUM_FLATBED ? "FLATBED" : "";
@@ -224,7 +224,7 @@ std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<DRV2DEV%s>%s</DRV2DEV%s>", beside, task, beside);
     std::string reply;
     {
-        const OsTimedGuard guard(library.lock, patience);
+        const OsTimedGuard guard(library.lock, timeout);
         if (!guard.IsHeld()) {
             OS_LOG_ERROR("the library of device %d is still at work...", part);
             reply = CreateStatusReply("busy");
@@ -243,7 +243,7 @@ EDEVSTS CDevDevice::Dispatch(EDBID_FIRMWARE a_device, const std::string& a_reply
 {
     if (a_reply.empty()) {
         OS_LOG_ERROR("device %d doesn't answer...", a_device);
-        DevUncertainResult::RecordOccurrence();
+        DevUncertainResultDetector::RecordUncertainResult();
         return DEV_STS_FAIL;
     }
     return CDispatch(m_database, a_device, a_isInterfaceOpenReply, a_log).Process(a_reply);
@@ -273,7 +273,7 @@ CDevDevice::ElementWriter CDevDevice::CreateElementWriter(const char* a_element,
 EDEVSTS CDevDevice::BeginOperation(EDBID_FIRMWARE a_device, const Task& a_beginTask,
                                    const Task& a_endTask)
 {
-    const DevUncertainResult doubt;
+    const DevUncertainResultDetector doubt;
     const EDEVSTS status = SendCommand(a_device, a_beginTask.command, a_beginTask.writeElements);
     if (status != DEV_STS_SUCCESS && doubt.HasOccurred()) {
         // The result is ignored, because the earlier error is returned.
@@ -397,11 +397,11 @@ EDEVSTS CDevDevice::ResourceBegin(bool a_isKeptWhenDisconnected)
             a_task.AddArgument("disconnectwontunlock", "true");
         }
     };
-    const DevUncertainResult doubt;
+    const DevUncertainResultDetector doubt;
     m_scanLockState = DevStartedState::UNSURE;
     const EDEVSTS status =
         BeginOperationInAllDevices({"resourcebegin", addElements}, {"resourceend"});
-    m_scanLockState = DevGetStartedState(status, doubt);
+    m_scanLockState = DevCheckIfStarted(status, doubt);
     return status;
 }
 
@@ -416,7 +416,7 @@ void CDevDevice::ResourceEnd()
                 std::ignore = ScanEnd(part);
             }
         }
-        const DevUncertainResult doubt;
+        const DevUncertainResultDetector doubt;
         std::ignore = SendToAllDevices("resourceend");
         m_scanLockState = doubt.HasOccurred() ? DevStartedState::UNSURE : DevStartedState::NO;
     }

@@ -114,7 +114,7 @@ public:
     EDEVSTS CompleteOpen(EDBID_FIRMWARE a_device);
     void SessionEnd(EDBID_FIRMWARE a_device);
     // Notifies the library that the computer goes to sleep (false) or has woken up (true).
-    void NotifyComputerAwake(EDBID_FIRMWARE a_device, bool a_isAwake);
+    void NotifySleepOrWakeUp(EDBID_FIRMWARE a_device, bool a_isAwake);
     // Makes the library call a_procedure whenever the event a_name happens, on a library thread.
     // The first argument of a_procedure is an XML text about the event. To get a_argument,
     // a_procedure passes this text to OsXmlGetCallbackObject. The second argument can be ignored.
@@ -148,15 +148,15 @@ public:
     // device may store.
     EDEVSTS ScanBegin(EDBID_FIRMWARE a_device, int a_maxUnreleasedImages);
     // Notifies a device that the scanner's other device starts to scan.
-    EDEVSTS NotifyOtherDeviceScanBegin(EDBID_FIRMWARE a_device);
+    EDEVSTS AnnounceScanOfOtherDevice(EDBID_FIRMWARE a_device);
     // Gets the next image's report, the XML text that describes the image and names its file.
     // Returns DEV_STS_NOIMAGEAVAILABLE if there is no image yet, DEV_STS_ENDOFSHEET after the last
     // image of a sheet, and DEV_STS_ENDOFJOB at the end of the scan.
     EDEVSTS GetOutput(EDBID_FIRMWARE a_device, std::string* a_report);
     // Releases an image, so that the device library deletes the image's file a_file.
     EDEVSTS ImageEnd(EDBID_FIRMWARE a_device, const std::string& a_file);
-    // Ends a scan that ScanBegin or NotifyOtherDeviceScanBegin has started. Does nothing if there
-    // is none.
+    // Ends a scan that ScanBegin or AnnounceScanOfOtherDevice has started. Does nothing if there is
+    // none.
     EDEVSTS ScanEnd(EDBID_FIRMWARE a_device);
     // Returns whether there is paper in the feeder, as a value of DB_ID_FEEDERLOADED. If this is
     // unknown, the feeder is reported as loaded.
@@ -200,7 +200,7 @@ private:
         std::atomic<bool> hasSession = false;
         std::atomic<bool> isSessionComplete = false; // CompleteOpen has succeeded in this session
         std::atomic<bool> isScanning = false;
-        // True after a successful ScanBegin, or after NotifyOtherDeviceScanBegin, until ScanEnd.
+        // True after a successful ScanBegin, or after AnnounceScanOfOtherDevice, until ScanEnd.
         std::atomic<bool> isScanAnnounced = false;
         // True if the device has reported an error, or the end of a sheet or of the scan, since the
         // scan began. IsFeederLoaded then reports the feeder as empty.

@@ -81,7 +81,7 @@ EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_device)
     const bool isMonitored = m_database.Config().Exists("monitorbuttonevents") &&
                              m_database.GetSimulatorOptions()->simulation != "true";
     const char* const mode = m_database.Config().EnumGetFirst("eolmode");
-    const DevUncertainResult doubt;
+    const DevUncertainResultDetector doubt;
     // Set hasSession before calling SendCommand. If memory runs out there, hasSession stays true,
     // and SessionEnd ends the session, which may have begun.
     m_libraries[a_device].hasSession = true;
@@ -121,7 +121,7 @@ void CDevDevice::SessionEnd(EDBID_FIRMWARE a_device)
     }
 }
 
-void CDevDevice::NotifyComputerAwake(EDBID_FIRMWARE a_device, bool a_isAwake)
+void CDevDevice::NotifySleepOrWakeUp(EDBID_FIRMWARE a_device, bool a_isAwake)
 {
     const std::string file = DevGetModelConfigString(m_database, "devicefilename");
     // The result is ignored, because the library reports the new state with a callback.
@@ -148,10 +148,10 @@ EDEVSTS CDevDevice::RegisterCallback(EDBID_FIRMWARE a_device, const char* a_name
 static void WaitForFlatbedConnection(CDevEvents& a_events)
 {
     constexpr int step = 20;
-    constexpr int longest = 10'000;
+    constexpr int timeout = 10'000;
     OS_LOG_DEBUG("CompleteOpen: adf is waiting for the flatbed...");
     int waited = 0;
-    while (!a_events.IsDeviceConnected(DB_ID_FIRMWARE_ENUM_FLATBED) && waited < longest) {
+    while (!a_events.IsDeviceConnected(DB_ID_FIRMWARE_ENUM_FLATBED) && waited < timeout) {
         COsTime::Sleep(step);
         waited += step;
     }

@@ -48,7 +48,7 @@ EDEVSTS CDevDevice::ScanBegin(EDBID_FIRMWARE a_device, int a_maxUnreleasedImages
     return status;
 }
 
-EDEVSTS CDevDevice::NotifyOtherDeviceScanBegin(EDBID_FIRMWARE a_device)
+EDEVSTS CDevDevice::AnnounceScanOfOtherDevice(EDBID_FIRMWARE a_device)
 {
     std::ignore = SendCommand(a_device, "scanbegin", [](COsXmlTask& a_task) {
         a_task.AddArgument("imagebuffercount", 1);
@@ -95,7 +95,7 @@ EDEVSTS CDevDevice::ScanEnd(EDBID_FIRMWARE a_device)
     if (!wasWatching && !wasScanning) {
         return DEV_STS_SUCCESS;
     }
-    const DevUncertainResult doubt;
+    const DevUncertainResultDetector doubt;
     const EDEVSTS status = SendCommand(a_device, "scanend");
     // If <scanend> may have failed, isScanning stays true, so that ResourceEnd sends <scanend>
     // again before it unlocks the scanner. A device that is still scanning refuses other tasks.

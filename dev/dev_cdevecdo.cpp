@@ -32,7 +32,7 @@ void CDev::EcdoCustomBegin()
     DbGetSetting(DB_ID_COMPRESSION).SetIfSupported(DB_ID_COMPRESSION_ENUM_GROUP4);
     DbGetSetting(DB_ID_INPUTDOCUMENT).SetIfSupported(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
     const int color = DbGetWindowBin(DB_ID_WINDOW_ENUM_BASE, DB_BIN_COLOR_FRONT);
-    std::ignore = m_database.TurnOnOnlyCameras({color});
+    std::ignore = m_database.SetEnabledCameras({color});
     DbGetSetting(DB_ID_WINDOWBIN).SetIfSupported(color);
     m_database.FixImagesDifferent(false);
 

@@ -58,9 +58,9 @@ public:
     void SetInquiry(std::string a_xml);
     std::string GetInquiry();
 
-    // If a_isOnlyButtons is true, only events of buttons and of the connection are queued. Use this
-    // for scans whose images the front end doesn't fetch, such as previews.
-    void SetOnlyButtonEvents(bool a_isOnlyButtons) { m_hasOnlyButtonEvents = a_isOnlyButtons; }
+    // If a_isLimited is true, only events of buttons and of the connection are queued. Use this for
+    // scans whose images the front end doesn't fetch, such as previews.
+    void LimitToButtonEvents(bool a_isLimited) { m_hasOnlyButtonEvents = a_isLimited; }
     // Sets whether DEV_EVENT_IMAGEAVAILABLE is queued.
     void SetImageEventsAllowed(bool a_isAllowed) { m_areImageEventsAllowed = a_isAllowed; }
     // Allows ReportLostDevice to queue its event again. Call this when a scan begins.

@@ -136,9 +136,9 @@ void CDevMirel::Unload(EDBID_FIRMWARE a_device)
         std::ignore =
             SendCommand(a_device, "interfaceclose"); // the component is unloaded in any case
     }
-    if (std::shared_ptr<DevMirelConnection> road = ReplaceConnection(a_device, nullptr);
-        road->BeginClose()) {
-        component.endingConnection = std::move(road);
+    if (std::shared_ptr<DevMirelConnection> connection = ReplaceConnection(a_device, nullptr);
+        connection->BeginClose()) {
+        component.endingConnection = std::move(connection);
     }
 }
 
@@ -158,8 +158,9 @@ CDevMirel::ReplaceConnection(EDBID_FIRMWARE a_device,
 
 bool CDevMirel::IsComponentLost(EDBID_FIRMWARE a_device)
 {
-    const std::shared_ptr<DevMirelConnection> road = GetConnection(a_device);
-    return m_components[a_device].isPresent && (road == nullptr || road->IsLost());
+    const std::shared_ptr<DevMirelConnection> connection = GetConnection(a_device);
+    return m_components[a_device].isPresent &&
+           (connection == nullptr || connection->IsComponentLost());
 }
 
 // a_stoppedThread is a thread that was told to stop. If it is still running, it probably hangs in a
@@ -169,9 +170,10 @@ void CDevMirel::EndHangingComponents(const COsThread& a_stoppedThread)
 {
     const bool isStuck = a_stoppedThread.GetState() == OS_THREADSTATE_RUNNING;
     for (const EDBID_FIRMWARE part : s_devices) {
-        const std::shared_ptr<DevMirelConnection> road = GetConnection(part);
-        const bool hangs = road != nullptr && (isStuck ? !road->IsReady() : road->IsLost());
-        if (!hangs || road->Kill()) {
+        const std::shared_ptr<DevMirelConnection> connection = GetConnection(part);
+        const bool hangs = connection != nullptr &&
+                           (isStuck ? !connection->IsReady() : connection->IsComponentLost());
+        if (!hangs || connection->TryKillComponent()) {
             continue;
         }
         OS_LOG_SEVERE("mirel hangs, so we go on without...%d", part);
@@ -200,17 +202,17 @@ std::string CDevMirel::MirEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task,
     const char* const task = a_task->GetTaskBuffer();
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<DRV2MIR%s>%s</DRV2MIR%s>", beside, task, beside);
     std::string reply;
-    if (const std::shared_ptr<DevMirelConnection> road = GetConnection(a_device)) {
-        const OsGuard guard(road->lock);
-        if (!road->IsReady()) {
+    if (const std::shared_ptr<DevMirelConnection> connection = GetConnection(a_device)) {
+        const OsGuard guard(connection->lock);
+        if (!connection->IsReady()) {
             OS_LOG_SEVERE("ravexe is gone...");
-        } else if (!road->SendTask(task, a_timeout, &reply)) {
+        } else if (!connection->SendTask(task, a_timeout, &reply)) {
             OS_LOG_ERROR("MIREL problem...firmware=%d task=<%s>", a_device, task);
             reply.clear();
         }
     }
     if (reply.empty()) {
-        DevUncertainResult::RecordOccurrence();
+        DevUncertainResultDetector::RecordUncertainResult();
         reply = COsXmlTask::ReportStatusFail();
     }
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<MIR%s2DRV>%s</MIR%s2DRV>", beside, reply.c_str(), beside);
@@ -223,5 +225,5 @@ std::string CDevMirel::MirPassThrough(EDBID_FIRMWARE a_device, std::string_view 
     task.StartTask(0, 0, nullptr);
     task.AddPassThrough(a_xml.data(), a_xml.size(), 0);
     task.FinalizeTask();
-    return MirEntry(a_device, &task, ms_imageTimeout);
+    return MirEntry(a_device, &task, ms_longTimeout);
 }

@@ -51,7 +51,7 @@ public:
     // How long to wait for the reply of a component that runs in a separate program.
     static constexpr std::chrono::seconds ms_defaultTimeout{30};
     // Like ms_defaultTimeout, for tasks about images and logs, and for tasks of front ends.
-    static constexpr std::chrono::seconds ms_imageTimeout{600};
+    static constexpr std::chrono::seconds ms_longTimeout{600};
     // Sends any task to a component and returns the reply. If the component doesn't reply, returns
     // a reply with the status "fail".
     std::string MirEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task,

@@ -37,7 +37,7 @@ static EDEVSTS ParseMirelStatus(std::string_view a_keyword)
                      a_keyword.data());
         // This keyword is unknown for components. If it is also unknown for device libraries,
         // ParseStatus records that the component may have carried out the task
-        // (DevUncertainResult). The result of ParseStatus isn't needed.
+        // (DevUncertainResultDetector). The result of ParseStatus isn't needed.
         std::ignore = CDispatch::ParseStatus(a_keyword);
         return DEV_STS_FAIL;
     }
@@ -113,7 +113,7 @@ EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_device)
         }
     }
     const char* const mode = m_database.Config().EnumGetFirst("eolmode");
-    const DevUncertainResult doubt;
+    const DevUncertainResultDetector doubt;
     // Set hasSession before calling SendCommand. If memory runs out there, hasSession stays true,
     // and SessionEnd ends the session, which may have begun.
     component.hasSession = true;
@@ -166,10 +166,10 @@ EDEVSTS CDevMirel::ResourceBegin(EDBID_FIRMWARE a_device)
         return DEV_STS_SUCCESS;
     }
     ResourceEnd(a_device);
-    const DevUncertainResult doubt;
+    const DevUncertainResultDetector doubt;
     component.resource = DevStartedState::UNSURE;
     const EDEVSTS status = SendCommand(a_device, "resourcebegin");
-    component.resource = DevGetStartedState(status, doubt);
+    component.resource = DevCheckIfStarted(status, doubt);
     return status;
 }
 
@@ -286,7 +286,7 @@ EDEVSTS CDevMirel::ScanBegin(EDBID_FIRMWARE a_device, int a_maxUnreleasedImages)
         return DEV_STS_SUCCESS;
     }
     const std::string messages = m_database.GetData(false);
-    const DevUncertainResult doubt;
+    const DevUncertainResultDetector doubt;
     // Set isScanning before calling SendCommand. If memory runs out there, isScanning stays true,
     // and ScanEnd ends the scan, which may have begun.
     component.isScanning = true;
@@ -317,7 +317,7 @@ EDEVSTS CDevMirel::SendImageCommand(EDBID_FIRMWARE a_device, const char* a_comma
     return SendCommand(
         a_device, a_command,
         [&](COsXmlTask& a_task) { a_task.AddPassThrough(image.c_str(), image.size(), 0); },
-        ms_imageTimeout);
+        ms_longTimeout);
 }
 
 EDEVSTS CDevMirel::SetInput(EDBID_FIRMWARE a_device, const std::string& a_imageReport)
@@ -342,7 +342,7 @@ EDEVSTS CDevMirel::GetOutput(EDBID_FIRMWARE a_device, std::string* a_report)
 {
     COsXmlTask task(nullptr, 0);
     DevWriteTask(&task, "getoutput");
-    const std::string text = MirEntry(a_device, &task, ms_imageTimeout);
+    const std::string text = MirEntry(a_device, &task, ms_longTimeout);
     const OsXmlReply reply(text);
     a_report->assign(reply.body);
     return ParseMirelStatus(reply.status);

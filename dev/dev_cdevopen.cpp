@@ -270,9 +270,9 @@ void CDev::ApplyReportedChanges()
     if (!m_device->IsAnyLibraryLoaded()) {
         return; // the database may still be empty
     }
-    const DevReportedChanges news = m_events->PopReportedChanges();
-    if (!news.wire.empty()) {
-        m_database.SetWire(s_feeder, news.wire.c_str());
+    const DevReportedChanges changes = m_events->PopReportedChanges();
+    if (!changes.wire.empty()) {
+        m_database.SetWire(s_feeder, changes.wire.c_str());
     }
     const bool isOnline = m_events->IsOnline();
     // The device has come online, so complete the session. If this fails, the next task tries
@@ -293,10 +293,10 @@ void CDev::ApplyReportedChanges()
     if (DbGetSetting(DB_ID_DEVICEONLINE).GetNumber() != state) {
         DbGetSetting(DB_ID_DEVICEONLINE).SetFromScanner(state);
     }
-    if (const int button = news.hasFlatbedButton && isOnline ? GetOcpButton() : 0; button != 0) {
+    if (const int button = changes.hasFlatbedButton && isOnline ? GetOcpButton() : 0; button != 0) {
         m_events->Set(DEV_EVENT_DEVICEBUTTON, std::to_string(button));
     }
-    for (const std::string& list : news.lists) {
+    for (const std::string& list : changes.lists) {
         if (m_driverCallbacks.notifyPnpChange) {
             m_driverCallbacks.notifyPnpChange(list);
         }
@@ -329,7 +329,7 @@ EDEVSTS CDev::RegisterDeviceCallbacks()
 // messages of each of them are passed to the other one until neither has any more messages.
 void CDev::ExchangeMessagesWithMirel(EDBID_FIRMWARE a_device, bool a_hasMirel)
 {
-    constexpr int most = 100; // maximum number of rounds, in case the messages never end
+    constexpr int maxRounds = 100; // maximum number of rounds, in case the messages never end
     if (!a_hasMirel) {
         OS_LOG_DEBUG("Skip message relay - no mirel %d", a_device);
         return;
@@ -346,7 +346,7 @@ void CDev::ExchangeMessagesWithMirel(EDBID_FIRMWARE a_device, bool a_hasMirel)
             *a_side = DEV_STS_ENDOFMESSAGES;
         }
     };
-    for (int round = 0; round < most; ++round) {
+    for (int round = 0; round < maxRounds; ++round) {
         relay(&device, true, [&](const std::string& a_messages) {
             return m_device->MessageRelay(a_device, a_messages);
         });
@@ -388,7 +388,7 @@ EDEVSTS CDev::CompleteOpen()
     if (const EDEVSTS status = RegisterDeviceCallbacks(); status != DEV_STS_SUCCESS) {
         return status;
     }
-    DevUpdateEcdoColors(GetParts());
+    DevUpdateEcdoColors(GetSessionParts());
     m_mirel->GetVersion();
     ExchangeMessagesWithMirel(s_feeder, m_mirel->HaveAdf());
     ExchangeMessagesWithMirel(s_flatbed, m_mirel->HaveFlatbed());
@@ -428,9 +428,9 @@ EDEVSTS CDev::CompleteOpen()
 // Sends the settings to the scanner before the first scan, if this is configured.
 void CDev::SendInitialSettings()
 {
-    const long wish =
+    const long configured =
         COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_UPDATE_SCANNER_ON_OPEN, 0);
-    if ((wish & 1) == 0 || m_device->ResourceLock() != DEV_STS_SUCCESS) {
+    if ((configured & 1) == 0 || m_device->ResourceLock() != DEV_STS_SUCCESS) {
         return;
     }
     // Failures are logged, and the next scan sends the settings again.

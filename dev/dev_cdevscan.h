@@ -67,7 +67,7 @@ public:
     // Sets the ids of the windows that can deliver the last image of a sheet in the next scan. A
     // window is one of the images that a camera can create from each sheet. a_windowIds is empty if
     // unknown.
-    void SetLastImageWindows(std::vector<std::string> a_windowIds)
+    void SetWindowsOfLastImage(std::vector<std::string> a_windowIds)
     {
         m_lastWindows = std::move(a_windowIds);
     }
@@ -155,7 +155,7 @@ private:
         bool returnsEndOfSheet = true;     // GetOutput returns DEV_STS_ENDOFSHEET after each sheet
         bool isSheetEndMarked = false;     // the last image of a sheet is marked in its report
         bool isFlatbedSheetEndMarked = false; // like isSheetEndMarked, for images from the flatbed
-        std::vector<std::string> lastWindows; // see SetLastImageWindows
+        std::vector<std::string> lastWindows; // see SetWindowsOfLastImage
         int cache = 1;                        // maximum number of unreleased images in the scanner
         std::array<BlankRule, 6> blankRules = {}; // indexed by EDBBIN
     };
@@ -197,11 +197,11 @@ private:
     void NotifyScanEnd(EDEVSTS a_status);
     void FinishScan(EDEVSTS a_status, const Progress& a_progress,
                     const DevImageNumbers& a_firstNumbers, const OsTimeRecord& a_startTime);
-    void NotifyOtherDevice(bool a_isScanBeginning);
+    void NotifyOtherDeviceOfScan(bool a_isScanBeginning);
     bool IsEndRequested() const;
     void Push(EDEVSTS a_status);
     void Push(const DevScanRecord& a_record);
-    void NotifyOutput() const;
+    void NotifyFrontEndOfOutput() const;
     void StorePrinterIndex();
 
     // Defined in dev_cdevscanimage.cpp. ProcessOutput, ProcessImage and ProcessSheetEnd return
@@ -214,7 +214,7 @@ private:
     void QueueImage(EDEVSTS a_deviceStatus, const std::string& a_imageReport,
                     const std::string& a_deviceReport, Progress* a_progress);
     bool ProcessSheetEnd(Progress* a_progress);
-    void ProcessScanEnd();
+    void EndScanOrContinueOnFlatbed();
     void UpdateCounts(const std::string& a_imageReport, Progress* a_progress);
     bool IsImageBlank(const std::string& a_imageReport) const;
     EDEVSTS EjectParkedSheet();

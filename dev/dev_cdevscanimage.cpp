@@ -20,7 +20,7 @@ bool CDevScan::ProcessOutput(EDEVSTS a_deviceStatus, const std::string& a_device
     case DEV_STS_ENDOFSHEET:
         return ProcessSheetEnd(a_progress);
     case DEV_STS_ENDOFJOB:
-        ProcessScanEnd();
+        EndScanOrContinueOnFlatbed();
         return false;
     case DEV_STS_SUCCESS:
     case DEV_STS_USERACTION:
@@ -42,7 +42,7 @@ bool CDevScan::ProcessOutput(EDEVSTS a_deviceStatus, const std::string& a_device
     // The scan ends even if this fails.
     std::ignore = m_parts.device.SendCommand(m_options.part, "scanrequeststop");
     Push(status);
-    NotifyOutput();
+    NotifyFrontEndOfOutput();
     return false;
 }
 
@@ -59,14 +59,14 @@ bool CDevScan::ProcessSheetEnd(Progress* a_progress)
         if (const EDEVSTS status = EjectParkedSheet(); status != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("Failed to eject the parked sheet: %d", status);
             Push(status);
-            NotifyOutput();
+            NotifyFrontEndOfOutput();
             return false;
         }
     }
     a_progress->sheet = {};
     if (m_hasDeliveredImage) {
         Push(DEV_STS_ENDOFSHEET);
-        NotifyOutput();
+        NotifyFrontEndOfOutput();
         m_isWaitingForCaller = m_options.isOnDemand;
     }
     return true;
@@ -74,7 +74,7 @@ bool CDevScan::ProcessSheetEnd(Progress* a_progress)
 
 // Ends the scan. If the feeder was empty from the start, and the scan may also use the flatbed, the
 // scan continues there.
-void CDevScan::ProcessScanEnd()
+void CDevScan::EndScanOrContinueOnFlatbed()
 {
     CDatabase& database = m_parts.database;
     const auto has = [&](const char* a_key) { return database.Config().Exists(a_key); };
@@ -83,16 +83,16 @@ void CDevScan::ProcessScanEnd()
     const bool isContinuing = !m_hasDeliveredImage && !m_options.isPreview && isEither &&
                               m_options.isFromFeeder &&
                               (!has("paperdetectable") || has("prompttostart"));
-    // If the scan continues on the flatbed, NotifyOutput starts the scan there. Call it before
-    // DEV_STS_ENDOFJOB is queued. Otherwise, GetOutput could return this status before the
+    // If the scan continues on the flatbed, NotifyFrontEndOfOutput starts the scan there. Call it
+    // before DEV_STS_ENDOFJOB is queued. Otherwise, GetOutput could return this status before the
     // flatbed's scan has begun.
     if (isContinuing) {
         m_parts.events.SetContinueOnFlatbed(true);
-        NotifyOutput();
+        NotifyFrontEndOfOutput();
     }
     Push(DEV_STS_ENDOFJOB);
     if (!isContinuing) {
-        NotifyOutput();
+        NotifyFrontEndOfOutput();
     }
 }
 
@@ -155,7 +155,7 @@ void CDevScan::QueueImage(EDEVSTS a_deviceStatus, const std::string& a_imageRepo
         ++m_imageNumbers.image;
         ++m_imageNumbers.imageOnSheet;
         a_progress->sheet.hasImage = true;
-        NotifyOutput();
+        NotifyFrontEndOfOutput();
     }
 }
 

@@ -67,7 +67,7 @@ bool CDevScan::ProcessImageWithMirel(EDEVSTS a_deviceStatus, const std::string& 
         // The scan ends even if this fails.
         std::ignore = m_parts.device.SendCommand(part, "scanrequeststop");
         Push(status);
-        NotifyOutput();
+        NotifyFrontEndOfOutput();
         return false;
     }
     if (!outputs.hasScannerFile) {

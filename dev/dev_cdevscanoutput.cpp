@@ -25,7 +25,7 @@ using namespace std::chrono_literals;
 // fast scanner would have to stop during this pause.
 EDEVSTS CDevScan::GetOutput(DevScanOutput* a_output)
 {
-    constexpr auto patience = 20ms;
+    constexpr auto timeout = 20ms;
     *a_output = {};
     if (m_nextImage) {
         return ReturnNextImage(a_output);
@@ -39,7 +39,7 @@ EDEVSTS CDevScan::GetOutput(DevScanOutput* a_output)
         if (sheet == DevSheetEnd::EMPTY || !m_output.Pop(&record)) {
             const EDEVSTS status = GetStatusForEmptyQueue();
             if (status != DEV_STS_NOIMAGEAVAILABLE || hasWaited ||
-                !m_output.WaitForRecord(patience)) {
+                !m_output.WaitForRecord(timeout)) {
                 return status;
             }
             hasWaited = true;
@@ -254,12 +254,12 @@ EDEVSTS CDevScan::RequestStop(EDEVSTOPACTION a_action)
 
 void CDevScan::End()
 {
-    constexpr int longest = 30'000; // milliseconds; then the thread is cancelled
+    constexpr int timeout = 30'000; // milliseconds; then the thread is cancelled
     const bool hasRun = m_isScanning;
     if (hasRun) {
-        m_parts.device.EndThreadOrAbandonLibrary(&m_thread, longest);
+        m_parts.device.EndThreadOrAbandonLibrary(&m_thread, timeout);
         m_parts.mirel.EndHangingComponents(m_thread);
-        NotifyOtherDevice(false);
+        NotifyOtherDeviceOfScan(false);
     }
     m_isScanning = false;
     std::ignore = m_parts.device.ScanEnd(m_options.part); // the scan is over in any case

@@ -40,8 +40,9 @@ void CDevScan::Push(const DevScanRecord& a_record)
         m_parts.events.ReportLostDevice();
     }
     m_lastPushedStatus.store(a_record.status);
-    const auto& offer = m_parts.driver.processRecord;
-    if (offer && offer(a_record.status, a_record.text.c_str(), a_record.deviceReport.c_str())) {
+    const auto& processRecord = m_parts.driver.processRecord;
+    if (processRecord &&
+        processRecord(a_record.status, a_record.text.c_str(), a_record.deviceReport.c_str())) {
         OS_LOG_DEBUG("imgqueue: was processed driver assistant");
         return;
     }
@@ -55,7 +56,7 @@ void CDevScan::Push(EDEVSTS a_status)
     Push(record);
 }
 
-void CDevScan::NotifyOutput() const
+void CDevScan::NotifyFrontEndOfOutput() const
 {
     if (m_notifyOutput) {
         m_notifyOutput();
@@ -70,8 +71,8 @@ void CDevScan::NotifyOutput() const
 bool CDevScan::WaitForPaper(EDEVSTS* a_status)
 {
     constexpr int step = 250;
-    constexpr std::chrono::seconds longest(10);
-    const auto last = std::chrono::steady_clock::now() + longest;
+    constexpr std::chrono::seconds timeout(10);
+    const auto last = std::chrono::steady_clock::now() + timeout;
     if (!m_options.isPreviewOfLastSheet) {
         QueryFeederLoaded();
     }
@@ -84,7 +85,7 @@ bool CDevScan::WaitForPaper(EDEVSTS* a_status)
     const bool isAwaited =
         m_options.isFromFeeder && m_feederLoaded == DB_ID_FEEDERLOADED_ENUM_FALSE;
     if (isAwaited) {
-        m_parts.messages.Show(DEV_DLG_SCANNING, DEV_MSG_WAITPAPER, nullptr, longest.count());
+        m_parts.messages.Show(DEV_DLG_SCANNING, DEV_MSG_WAITPAPER, nullptr, timeout.count());
     }
     while (isAwaited && m_feederLoaded == DB_ID_FEEDERLOADED_ENUM_FALSE && !IsEndRequested()) {
         if (std::chrono::steady_clock::now() >= last) {
@@ -104,7 +105,7 @@ bool CDevScan::WaitForPaper(EDEVSTS* a_status)
 }
 
 // Notifies the scanner's other device that a scan begins or ends. Only some models require this.
-void CDevScan::NotifyOtherDevice(bool a_isScanBeginning)
+void CDevScan::NotifyOtherDeviceOfScan(bool a_isScanBeginning)
 {
     CDatabase& database = m_parts.database;
     const bool isFeeder = m_options.part == DB_ID_FIRMWARE_ENUM_ADF;
@@ -115,13 +116,13 @@ void CDevScan::NotifyOtherDevice(bool a_isScanBeginning)
     }
     const EDBID_FIRMWARE other = isFeeder ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF;
     // The result is ignored, because the scan doesn't depend on the other device.
-    std::ignore = a_isScanBeginning ? m_parts.device.NotifyOtherDeviceScanBegin(other)
+    std::ignore = a_isScanBeginning ? m_parts.device.AnnounceScanOfOtherDevice(other)
                                     : m_parts.device.ScanEnd(other);
 }
 
 bool CDevScan::BeginInDevice(EDEVSTS* a_status)
 {
-    NotifyOtherDevice(true);
+    NotifyOtherDeviceOfScan(true);
     *a_status = m_parts.device.ScanBegin(m_options.part, m_options.cache);
     if (*a_status == DEV_STS_LAMPSWARMINGUP) {
         *a_status = WaitForLampsAndBegin();
@@ -192,7 +193,7 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
         // The scan ends even if this fails.
         std::ignore = m_parts.device.SendCommand(m_options.part, "scanrequeststop");
         Push(a_status);
-        NotifyOutput();
+        NotifyFrontEndOfOutput();
         return a_status;
     };
     std::string report;
@@ -313,7 +314,7 @@ void CDevScan::FinishScan(EDEVSTS a_status, const Progress& a_progress,
     OS_LOG(OS_LOGFLAG_DATA, "Exiting thread... edevsts=%d", status);
     NotifyScanEnd(status);
     if (m_options.usesMirel) {
-        NotifyOutput();
+        NotifyFrontEndOfOutput();
     }
     m_printerIndex += a_progress.images > 0 ? 1 : 0;
     StorePrinterIndex();

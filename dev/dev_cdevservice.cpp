@@ -22,7 +22,7 @@ std::string CDev::ScannerEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task)
 
 std::string CDev::MirEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task)
 {
-    return m_mirel->MirEntry(a_device, a_task, CDevMirel::ms_imageTimeout);
+    return m_mirel->MirEntry(a_device, a_task, CDevMirel::ms_longTimeout);
 }
 
 std::string CDev::PassThroughMirel(const char* a_xml)

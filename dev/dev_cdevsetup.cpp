@@ -93,7 +93,7 @@ EDEVSTS CDev::SendScanSetup(bool a_isConfigOnly, bool a_isFlatbed)
     if (a_isFlatbed) {
         SetFlatbedScanState(true);
     }
-    const EDBID_FIRMWARE part = a_isFlatbed ? DB_ID_FIRMWARE_ENUM_FLATBED : GetSetupDevice();
+    const EDBID_FIRMWARE part = a_isFlatbed ? DB_ID_FIRMWARE_ENUM_FLATBED : GetDeviceForScanSetup();
     m_mirel->CheckForMirelSetupScan(part, a_isConfigOnly);
     const bool isWithMirel = m_mirel->IsUsedToScan();
     const EDEVSTS status = m_device->SetupBegin(part, !a_isConfigOnly);
@@ -113,7 +113,7 @@ EDEVSTS CDev::SendScanSetup(bool a_isConfigOnly, bool a_isFlatbed)
                   sendToMirel, [this] { return SendSetupToDevice(); }, &lastWindows)
             : OS_STS_FAILED;
     if (!a_isConfigOnly) {
-        m_scan->SetLastImageWindows(std::move(lastWindows));
+        m_scan->SetWindowsOfLastImage(std::move(lastWindows));
     }
     const bool isCancelled = result != OS_STS_SUCCESS;
     const EDEVSTS end = m_device->SetupEnd(part, isCancelled);
@@ -126,7 +126,7 @@ EDEVSTS CDev::SendScanSetup(bool a_isConfigOnly, bool a_isFlatbed)
     return end == DEV_STS_SUCCESS ? mirelEnd : end;
 }
 
-EDBID_FIRMWARE CDev::GetSetupDevice()
+EDBID_FIRMWARE CDev::GetDeviceForScanSetup()
 {
     return m_database.NeedScanFromFlatbed(false) ? DB_ID_FIRMWARE_ENUM_FLATBED
                                                  : DB_ID_FIRMWARE_ENUM_ADF;
@@ -136,7 +136,7 @@ EDBID_FIRMWARE CDev::GetSetupDevice()
 // this function for each task of the scan setup.
 EOSSTS CDev::SendSetupToDevice()
 {
-    const EDBID_FIRMWARE part = GetSetupDevice();
+    const EDBID_FIRMWARE part = GetDeviceForScanSetup();
     const std::string reply = m_device->ScannerEntry(part, m_database.GetDbMakeXml());
     switch (m_device->Dispatch(part, reply)) {
     case DEV_STS_SUCCESS:
@@ -150,7 +150,7 @@ EOSSTS CDev::SendSetupToDevice()
 
 EOSSTS CDev::SendSetupToMirel()
 {
-    const EDBID_FIRMWARE part = GetSetupDevice();
+    const EDBID_FIRMWARE part = GetDeviceForScanSetup();
     const std::string reply = m_mirel->MirEntry(part, m_database.GetDbMakeXml());
     return m_device->Dispatch(part, reply) == DEV_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
 }

@@ -74,7 +74,7 @@ std::string CImgQueue::GetFirstRecordText()
     return m_count == 0 ? "" : GetRecord(0).text;
 }
 
-DevSheetEnd CImgQueue::CheckSheetEnd(bool a_isFeederChecked, bool a_isFlatbedChecked)
+DevSheetEnd CImgQueue::CheckSheetEnd(bool a_checksFeeder, bool a_checksFlatbed)
 {
     const auto isOfSheet = [](const DevScanRecord& a_record) {
         return a_record.text.find("<endofsheet>") != a_record.text.npos;
@@ -85,7 +85,7 @@ DevSheetEnd CImgQueue::CheckSheetEnd(bool a_isFeederChecked, bool a_isFlatbedChe
     }
     const std::string& text = GetRecord(0).text;
     const bool isFlatbed = OsXmlReadElement(text, "cameratype").find("flatbed") != text.npos;
-    if (!(isFlatbed ? a_isFlatbedChecked : a_isFeederChecked) || !isOfSheet(GetRecord(0)) ||
+    if (!(isFlatbed ? a_checksFlatbed : a_checksFeeder) || !isOfSheet(GetRecord(0)) ||
         OsXmlReadElement(text, "endofsheet") == "true") {
         return DevSheetEnd::CONTINUES;
     }

@@ -52,13 +52,13 @@ public:
     std::string GetFirstRecordText();
 
     // Returns whether the first record is the last image of its sheet. This depends on the records
-    // after the image. a_isFeederChecked and a_isFlatbedChecked specify whether to check images of
-    // the feeder and of the flatbed.
+    // after the image. a_checksFeeder and a_checksFlatbed specify whether to check images of the
+    // feeder and of the flatbed.
     //
     // The caller uses the result to mark the last image. So the result is DevSheetEnd::CONTINUES if
     // there is nothing to mark: for images that aren't checked, and for images that the scanner has
     // already marked.
-    DevSheetEnd CheckSheetEnd(bool a_isFeederChecked, bool a_isFlatbedChecked);
+    DevSheetEnd CheckSheetEnd(bool a_checksFeeder, bool a_checksFlatbed);
 
 private:
     const DevScanRecord& GetRecord(size_t a_index) const OS_REQUIRES(m_lock)

@@ -88,8 +88,8 @@ EDEVSTS DevDiagnostics::Begin(bool a_isForFrontEnd)
         if (status != DEV_STS_SUCCESS) {
             return status;
         }
-        if (m_thread.Start("FwDiagnostic", OsThreadMethod<&DevDiagnostics::MoveCyclingParts>,
-                           this) != OS_STS_SUCCESS) {
+        if (m_thread.Start("FwDiagnostic", OsThreadMethod<&DevDiagnostics::RunCyclicTests>, this) !=
+            OS_STS_SUCCESS) {
             OS_LOG_ERROR("nothing will cycle..."); // not fatal, because single tests still work
         }
     }
@@ -122,8 +122,8 @@ EDEVSTS DevDiagnostics::End()
 
 void DevDiagnostics::Stop()
 {
-    constexpr int longest = 70'000; // milliseconds for the longest movement of a part
-    m_parts.device.EndThreadOrAbandonLibrary(&m_thread, longest);
+    constexpr int timeout = 70'000; // milliseconds for the longest movement of a part
+    m_parts.device.EndThreadOrAbandonLibrary(&m_thread, timeout);
     if (m_nestingDepth != 0) {
         m_nestingDepth = 0;
         CDatabase::ClearDbState(DB_STATE_DIAGNOSTICS);
@@ -195,7 +195,7 @@ struct DevDiagnostics::CyclingPart {
     int end = 2;
 };
 
-void DevDiagnostics::MoveCyclingParts()
+void DevDiagnostics::RunCyclicTests()
 {
     static constexpr CyclingPart motions[] = {
         {DB_ID_DIAGCOOLINGFAN},

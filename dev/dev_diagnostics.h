@@ -55,7 +55,7 @@ private:
     EDEVSTS BeginInDevice(EDBID_FIRMWARE a_device);
     EDEVSTS EndInDevice(EDBID_FIRMWARE a_device);
     EDEVSTS RunTestInDevice(const std::string& a_testType, std::string* a_value, DeviceLog* a_log);
-    void MoveCyclingParts();
+    void RunCyclicTests();
     void Move(const CyclingPart& a_part, CycleState* a_state);
 
     const DevSessionParts m_parts;

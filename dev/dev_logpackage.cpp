@@ -70,7 +70,7 @@ EDEVSTS DevLogPackage::PrepareFolders()
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
     std::string name = GetSafeFolderName(m_options.folder);
     const bool isOwn =
-        m_options.isForScanner && (name.empty() || strcasecmp(name.c_str(), model.c_str()) == 0);
+        m_options.isFromDriver && (name.empty() || strcasecmp(name.c_str(), model.c_str()) == 0);
     if (isOwn) {
         name = model;
     } else if (name.empty()) {
@@ -101,7 +101,7 @@ EDEVSTS DevLogPackage::PrepareFolders()
 
 EDEVSTS DevLogPackage::StartThread()
 {
-    if (m_options.isForScanner) {
+    if (m_options.isFromDriver) {
         if (const EDEVSTS status = m_session.ResourceLock(); status != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("Unable to lock scanner %d", status);
             return DEV_STS_FAIL;
@@ -139,14 +139,14 @@ void DevLogPackage::Finish(EDEVSTS a_status)
 
 void DevLogPackage::Stop()
 {
-    constexpr int longest = 30'000; // milliseconds, in case a library doesn't reply
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(longest);
+    constexpr int timeout = 30'000; // milliseconds, in case a library doesn't reply
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout);
     {
         const OsGuard guard(m_lock);
         m_state.isCancelled = true;
     }
     if (m_thread.GetState() == OS_THREADSTATE_RUNNING) {
-        m_parts.device.EndThreadOrAbandonLibrary(&m_thread, longest);
+        m_parts.device.EndThreadOrAbandonLibrary(&m_thread, timeout);
         m_parts.mirel.EndHangingComponents(m_thread);
     }
     bool isStuck = false;
@@ -392,9 +392,9 @@ std::string DevCreateFileReport(const char* a_fileType, const std::string& a_pat
 
 // ---- Progress
 
-EDEVSTS DevLogPackage::HandleProgressCommand(std::string_view a_action,
-                                             const DevLogPackageOptions& a_options,
-                                             std::string* a_report)
+EDEVSTS DevLogPackage::ControlBackgroundPackage(std::string_view a_action,
+                                                const DevLogPackageOptions& a_options,
+                                                std::string* a_report)
 {
     if (a_action == "begin") {
         EDEVSTS status = Prepare(a_options, true);

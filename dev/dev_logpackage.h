@@ -25,7 +25,7 @@ struct DevLogPackageOptions {
     // True if an open driver creates the package, false if DataEntry does, which needs no driver.
     // If an open driver creates the package in the background, the scanner stays locked until the
     // package is complete.
-    bool isForScanner = false;
+    bool isFromDriver = false;
     // Name of the folder to pack, in the driver's data folder (OS_CFGTAG_ROOT_PATH). Each scanner
     // model and each program has a folder there. If empty, the folder of the model or program with
     // which this library, `scancore`, was installed.
@@ -41,7 +41,7 @@ struct DevLogPackageOptions {
 std::string DevCreateFileReport(const char* a_fileType, const std::string& a_path);
 
 // Creates log packages, one at a time. If another package is already being created, Save returns
-// DEV_STS_BUSY. HandleProgressCommand does the same for the action "begin". Any thread may call
+// DEV_STS_BUSY. ControlBackgroundPackage does the same for the action "begin". Any thread may call
 // these functions, even without the driver's task lock.
 class DevLogPackage {
 public:
@@ -57,8 +57,8 @@ public:
     EDEVSTS Save(const DevLogPackageOptions& a_options);
     // Creates a package in the background. a_action is "begin", "status" or "cancel". For "status",
     // a_report receives the elements that describe the progress in the reply.
-    EDEVSTS HandleProgressCommand(std::string_view a_action, const DevLogPackageOptions& a_options,
-                                  std::string* a_report);
+    EDEVSTS ControlBackgroundPackage(std::string_view a_action,
+                                     const DevLogPackageOptions& a_options, std::string* a_report);
     // Cancels the package that is being created, and waits up to 30 seconds until the work has
     // stopped.
     void Stop();

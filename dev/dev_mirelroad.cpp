@@ -31,7 +31,7 @@ DevMirelLogScope::DevMirelLogScope()
 
 // If another thread holds the lock, that thread is waiting for a reply, so the component isn't
 // treated as lost.
-bool DevMirelConnection::IsLost()
+bool DevMirelConnection::IsComponentLost()
 {
     if (!lock.try_lock()) {
         return false;
@@ -45,27 +45,27 @@ bool DevMirelConnection::IsLost()
 
 OsPtr<DevMirelConnection> DevMirelLibrary::Open(const std::string& a_libraryPath)
 {
-    OsPtr<DevMirelLibrary> road = OS_NEW(DevMirelLibrary);
-    if (road == nullptr) {
+    OsPtr<DevMirelLibrary> connection = OS_NEW(DevMirelLibrary);
+    if (connection == nullptr) {
         return nullptr;
     }
-    if (road->m_library.Load(a_libraryPath) != OS_STS_SUCCESS) {
+    if (connection->m_library.Load(a_libraryPath) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("MIREL LoadLibrary <%s>, could not find or load DLL file...",
                      a_libraryPath.c_str());
         return nullptr;
     }
     OS_LOG_DEBUG("Loaded MIREL <%s>...", a_libraryPath.c_str());
-    if (!road->m_library.FindTaskFunction("MirEntry")) {
+    if (!connection->m_library.FindTaskFunction("MirEntry")) {
         OS_LOG_ERROR("Unabled to load the MirEntry for the library");
         return nullptr;
     }
-    return road;
+    return connection;
 }
 
 bool DevMirelLibrary::SendTask(const char* a_task, std::chrono::seconds, std::string* a_reply)
 {
     const bool isAnswered = m_library.SendTask(a_task, a_reply);
-    OsExitIfCancelled(); // ends the thread if it was given up because the component hung
+    OsExitThreadIfCancelled(); // ends the thread if it was given up because the component hung
     if (!isAnswered) {
         OS_LOG_ERROR("MIREL crashed...");
     }
@@ -82,22 +82,22 @@ bool DevMirelProcess::BeginClose()
 
 DevMirelProcess::~DevMirelProcess()
 {
-    constexpr int patience = 1'000;
+    constexpr int timeout = 1'000;
     m_socket.Close(false);
-    if (m_process.SpawnIsRunning() && m_process.SpawnWait(patience) != OS_STS_SUCCESS) {
+    if (m_process.SpawnIsRunning() && m_process.SpawnWait(timeout) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("SpawnWait failed (so we'll try to kill it)...");
-        m_process.SpawnStop(patience);
+        m_process.SpawnStop(timeout);
     }
 }
 
 OsPtr<DevMirelProcess> DevMirelProcess::StartProgram(const std::string& a_programPath,
                                                      const std::string& a_libraryPath)
 {
-    OsPtr<DevMirelProcess> road = OS_NEW(DevMirelProcess);
-    if (road != nullptr) {
-        road->Start(a_programPath, a_libraryPath);
+    OsPtr<DevMirelProcess> connection = OS_NEW(DevMirelProcess);
+    if (connection != nullptr) {
+        connection->Start(a_programPath, a_libraryPath);
     }
-    return road;
+    return connection;
 }
 
 OsPtr<DevMirelConnection> DevMirelProcess::Open(const std::string& a_programPath,
@@ -110,14 +110,14 @@ OsPtr<DevMirelConnection> DevMirelProcess::Open(const std::string& a_programPath
         if (attempt > 1) {
             COsTime::Sleep(pause);
         }
-        OsPtr<DevMirelProcess> road = a_startedProgram != nullptr
-                                          ? std::move(a_startedProgram)
-                                          : StartProgram(a_programPath, a_libraryPath);
-        if (road == nullptr) {
+        OsPtr<DevMirelProcess> connection = a_startedProgram != nullptr
+                                                ? std::move(a_startedProgram)
+                                                : StartProgram(a_programPath, a_libraryPath);
+        if (connection == nullptr) {
             break;
         }
-        if (road->Accept()) {
-            return road;
+        if (connection->Accept()) {
+            return connection;
         }
         OS_LOG_ERROR("Accept failed...(attempt %d of %d)", attempt, attempts);
     }
@@ -159,8 +159,8 @@ void DevMirelProcess::Start(const std::string& a_programPath, const std::string&
 
 bool DevMirelProcess::Accept()
 {
-    constexpr unsigned patience = 30'000; // milliseconds, in case the program hangs
-    if (!m_isStarted || m_socket.Accept(patience, &m_process, nullptr) != OS_STS_SUCCESS) {
+    constexpr unsigned timeout = 30'000; // milliseconds, in case the program hangs
+    if (!m_isStarted || m_socket.Accept(timeout, &m_process, nullptr) != OS_STS_SUCCESS) {
         return false;
     }
     // Check the user, because any process on this computer can connect to the port.
@@ -174,10 +174,10 @@ bool DevMirelProcess::Accept()
     return true;
 }
 
-bool DevMirelProcess::Kill()
+bool DevMirelProcess::TryKillComponent()
 {
-    constexpr int patience = 1'000;
-    m_process.SpawnStop(patience);
+    constexpr int timeout = 1'000;
+    m_process.SpawnStop(timeout);
     return true;
 }
 
@@ -198,13 +198,13 @@ bool DevMirelProcess::SendTask(const char* a_task, std::chrono::seconds a_timeou
 bool DevMirelProcess::Read(std::chrono::seconds a_timeout, std::string* a_reply)
 {
     constexpr std::string_view end = "</task>";
-    const auto patience = static_cast<unsigned>(std::chrono::milliseconds(a_timeout).count());
+    const auto timeout = static_cast<unsigned>(std::chrono::milliseconds(a_timeout).count());
     std::array<char, 0x10000> piece;
     a_reply->clear();
     while (true) {
         unsigned size = 0;
         const EOSSTS status = m_socket.Read(reinterpret_cast<unsigned char*>(piece.data()),
-                                            piece.size(), &size, patience);
+                                            piece.size(), &size, timeout);
         if (status != OS_STS_SUCCESS || size == 0) {
             OS_LOG_ERROR("MIREL problem...eossts=%d offset=%zu reply=<%s>", status, a_reply->size(),
                          a_reply->c_str());

@@ -42,10 +42,10 @@ public:
     // has ended, or after a thread has given up waiting for a reply. Any thread may call this.
     virtual bool IsReady() = 0;
     // Returns true if the component will never be ready again.
-    bool IsLost();
+    bool IsComponentLost();
     // Ends a component that hangs. Returns false if that is impossible because the component runs
     // in this process. Such a component must not be called or unloaded any more.
-    virtual bool Kill() = 0;
+    virtual bool TryKillComponent() = 0;
     // Notifies the component that no more tasks follow. Returns true if the component needs time to
     // end. The destructor then waits for the component.
     virtual bool BeginClose() { return false; }
@@ -62,7 +62,7 @@ public:
     bool SendTask(const char* a_task, std::chrono::seconds a_timeout,
                   std::string* a_reply) override;
     bool IsReady() override { return !m_library.IsTaskRunning(); }
-    bool Kill() override
+    bool TryKillComponent() override
     {
         ms_hasComponentHung = true;
         return false;
@@ -93,7 +93,7 @@ public:
     bool SendTask(const char* a_task, std::chrono::seconds a_timeout,
                   std::string* a_reply) override;
     bool IsReady() override { return m_isSynchronized && m_process.SpawnIsRunning(); }
-    bool Kill() override;
+    bool TryKillComponent() override;
     bool BeginClose() override;
 
 private:

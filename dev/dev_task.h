@@ -18,14 +18,14 @@ using DevElementWriter = std::function<void(COsXmlTask& a_task)>;
 // Detects tasks with an uncertain result: they seem to have failed, but the device may have carried
 // them out. Possible reasons are insufficient memory, a lost or unreadable reply, and an unexpected
 // state of the device. Create the object before sending a task.
-class DevUncertainResult {
+class DevUncertainResultDetector {
 public:
     // Returns true if a task of this thread has had an uncertain result since the object was
     // created.
     bool HasOccurred() const { return m_shortage.HasOccurred() || m_countAtStart != ms_count; }
     // Records that a task of this thread has had an uncertain result, for example because the reply
     // was lost.
-    static void RecordOccurrence() { ++ms_count; }
+    static void RecordUncertainResult() { ++ms_count; }
 
 private:
     static inline thread_local unsigned ms_count = 0;
@@ -40,8 +40,8 @@ enum class DevStartedState { NO, YES, UNSURE };
 // Call this after a task that begins an operation, such as <resourcebegin>. Returns whether the
 // operation has begun. a_status is the status in the reply to the task. Create a_uncertainResult
 // before you send the task.
-inline DevStartedState DevGetStartedState(EDEVSTS a_status,
-                                          const DevUncertainResult& a_uncertainResult)
+inline DevStartedState DevCheckIfStarted(EDEVSTS a_status,
+                                         const DevUncertainResultDetector& a_uncertainResult)
 {
     const bool isOnItsWay = a_status == DEV_STS_LAMPSWARMINGUP || a_status == DEV_STS_NOTCOMPLETE;
     return a_status == DEV_STS_SUCCESS                     ? DevStartedState::YES

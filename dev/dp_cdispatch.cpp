@@ -91,10 +91,11 @@ bool StoreInquiry(CDispatch& a_reply, const std::string& a_content)
 // among the models, too, so they are removed from the list of models.
 bool StoreSimulatedModels(CDispatch& a_reply, const std::string& a_content)
 {
-    constexpr size_t most = 32;
+    constexpr size_t maxCount = 32;
     const auto list = [&](const char* a_name) {
         std::vector<std::string> texts;
-        for (OsXmlElementIterator each(a_content, a_name); each.Next() && texts.size() < most;) {
+        for (OsXmlElementIterator each(a_content, a_name);
+             each.Next() && texts.size() < maxCount;) {
             texts.emplace_back(each.Content());
         }
         return texts;
@@ -114,7 +115,7 @@ bool StoreSimulatedModels(CDispatch& a_reply, const std::string& a_content)
         offer.inquiries.push_back({OsXmlReadElement(flag, "id"), OsXmlReadElement(flag, "value"),
                                    OsXmlReadElement(flag, "text")});
     }
-    *a_reply.database.GetOfferedSimulatorOptions() = std::move(offer);
+    *a_reply.database.GetAvailableSimulatorOptions() = std::move(offer);
     return true;
 }
 
@@ -155,7 +156,7 @@ const DpReportHandler s_reports[] = {
     {"reportcalibrateend", s_calibrateEnd},
     {"reportlog", {}, DpStoreLog},
     {"reportdebuglog", {}, DpStoreDebugLog},
-    {"reportdiagnostic", {}, DpStoreDiagnostic},
+    {"reportdiagnostic", {}, DpStoreDiagnosticResults},
     {"reportversion", g_dpVersion},
     {"reportversionuser", g_dpVersionUser},
     {"reportcartridgedetected", {}, StoreCartridges},
@@ -219,7 +220,7 @@ int DpParseNumber(const char* a_text)
 EDEVSTS CDispatch::ParseStatus(std::string_view a_keyword)
 {
     if (a_keyword == "invalidstate") { // the device is in another state than the driver assumes
-        DevUncertainResult::RecordOccurrence();
+        DevUncertainResultDetector::RecordUncertainResult();
     }
     for (const DevStatusKeyword& word : g_devStatusKeywords) {
         if (word.Matches(a_keyword)) {
@@ -227,7 +228,7 @@ EDEVSTS CDispatch::ParseStatus(std::string_view a_keyword)
         }
     }
     OS_LOG_ERROR("Unrecognized status %.*s", static_cast<int>(a_keyword.size()), a_keyword.data());
-    DevUncertainResult::RecordOccurrence();
+    DevUncertainResultDetector::RecordUncertainResult();
     return DEV_STS_FAIL;
 }
 
@@ -237,12 +238,12 @@ EDEVSTS CDispatch::Process(const std::string& a_reply)
     if (document.Load(a_reply.data(), a_reply.size()) != OS_STS_SUCCESS ||
         document.Root() == nullptr) {
         OS_LOG_ERROR("a device library's reply is no XML...<%.64s>", a_reply.c_str());
-        DevUncertainResult::RecordOccurrence();
+        DevUncertainResultDetector::RecordUncertainResult();
         return DEV_STS_FAIL;
     }
     const DpFromScannerScope exchange;
     if (!StoreReports(*this, document) || !status) {
-        DevUncertainResult::RecordOccurrence();
+        DevUncertainResultDetector::RecordUncertainResult();
         return DEV_STS_FAIL;
     }
     return *status;

@@ -73,7 +73,7 @@ static bool StoreTestResult(CDispatch& a_reply, const std::string& a_testType,
     return true;
 }
 
-bool DpStoreDiagnostic(CDispatch& a_reply, const std::string& a_reportXml)
+bool DpStoreDiagnosticResults(CDispatch& a_reply, const std::string& a_reportXml)
 {
     for (const char* const time : {"diagendtime", "diagruntimeout"}) {
         const std::string value = OsXmlReadElement(a_reportXml, time);

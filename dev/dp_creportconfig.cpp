@@ -111,8 +111,8 @@ bool StoreSerialNumber(CDispatch& a_reply, const DpElementHandler& a_row, const 
 {
     constexpr const char* allowed =
         "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-_";
-    constexpr size_t longest = 127;
-    std::string number(a_content, std::min(std::strspn(a_content, allowed), longest));
+    constexpr size_t maxLength = 127;
+    std::string number(a_content, std::min(std::strspn(a_content, allowed), maxLength));
     if (number.empty()) {
         OS_LOG_ERROR("We got a weird serial number from the scanner, so we're setting it to "
                      "'00000000'...<%s>",

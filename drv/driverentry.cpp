@@ -179,10 +179,10 @@ const char* DataEntry(const char* a_task)
 // another thread is processing a task, waits up to 3 seconds until the task has ended.
 static void CloseDriverAndDataAtExit()
 {
-    constexpr std::chrono::seconds patience(3);
+    constexpr std::chrono::seconds timeout(3);
     // This must be system_clock: the thread sanitizer doesn't support timed waits with
     // steady_clock.
-    const std::unique_lock alone(s_driverLock, std::chrono::system_clock::now() + patience);
+    const std::unique_lock alone(s_driverLock, std::chrono::system_clock::now() + timeout);
     if (!alone) {
         // The task is still running. Block calls to device libraries, because the process destroys
         // their data next.

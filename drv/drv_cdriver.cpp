@@ -23,7 +23,7 @@ CDriver::CDriver()
                    return m_assistant.InterceptScanOutput(a_status, a_text, a_deviceText);
                },
            .sleepAllowingTasks =
-               [this](int a_milliseconds) { return m_gui.WaitWithoutTaskLock(a_milliseconds); },
+               [this](int a_milliseconds) { return m_gui.SleepAllowingTasks(a_milliseconds); },
            .showMessage =
                [this](EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text, int a_value) {
                    m_gui.ShowUserMessage({a_dialog, a_message, OsStrOrDefault(a_text), a_value});

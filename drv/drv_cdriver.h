@@ -88,7 +88,7 @@ public:
     // well.
     void ReleaseScannerAfterScan();
     // Sets whether the settings window has locked the scanner. Returns the previous value.
-    bool ExchangeLockedBySettingsWindow(bool a_isLocked)
+    bool ExchangeScannerLockedByWindow(bool a_isLocked)
     {
         return std::exchange(m_isLockedBySettingsWindow, a_isLocked);
     }

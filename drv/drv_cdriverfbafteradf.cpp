@@ -28,9 +28,10 @@ bool CDrvFbAfterAdf::CheckScanFbAfterAdf()
         m_device.Scan().GetRemainingImageCount() == 0) {
         return false;
     }
-    const long wish = COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_FB_AFTER_ADF, 2);
-    if (wish == 0 || wish == 1) {
-        return wish == 1;
+    const long configured =
+        COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_FB_AFTER_ADF, 2);
+    if (configured == 0 || configured == 1) {
+        return configured == 1;
     }
     if (!m_database.Config().Exists("paperdetectable", DB_CONFIGTARGET_FLATBED)) {
         return false;
@@ -65,7 +66,7 @@ void CDrvFbAfterAdf::Start(bool a_hasFeederImages)
 // its own end. This happens when the thread ends the scan from the feeder (CDriver::ScanEnd).
 void CDrvFbAfterAdf::StopAndWait()
 {
-    constexpr int longest = 120'000; // milliseconds; sending the settings may take long
+    constexpr int timeout = 120'000; // milliseconds; sending the settings may take long
     if (m_thread.GetState() == OS_THREADSTATE_RUNNING &&
         m_thread.GetId() == COsThread::GetThreadId()) {
         return;
@@ -74,7 +75,7 @@ void CDrvFbAfterAdf::StopAndWait()
         const OsGuard guard(m_lock);
         m_isStartAllowed = false;
     }
-    m_thread.End(longest);
+    m_thread.End(timeout);
     m_transitionStatus.store(DEV_STS_SUCCESS);
 }
 
@@ -86,8 +87,8 @@ void CDrvFbAfterAdf::StopAndWait()
 // lock while it waits for this thread.
 bool CDrvFbAfterAdf::WaitForTaskLock(std::unique_lock<OsRecursiveMutex>* a_taskLock)
 {
-    constexpr std::chrono::seconds longest(10); // for a front end that never releases its images
-    const auto last = std::chrono::steady_clock::now() + longest;
+    constexpr std::chrono::seconds timeout(10); // for a front end that never releases its images
+    const auto last = std::chrono::steady_clock::now() + timeout;
     while (m_thread.GetCommand() == OS_THREADCMD_RUN) {
         if (a_taskLock->try_lock()) {
             if (!m_device.Scan().HasUnreleasedImages() || std::chrono::steady_clock::now() > last) {

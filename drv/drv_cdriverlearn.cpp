@@ -19,14 +19,14 @@ public:
     explicit ColorLearningScope(CDev& a_device)
         : m_device(a_device), m_logState(g_poslog->GetDsState())
     {
-        m_device.Events().SetOnlyButtonEvents(true);
+        m_device.Events().LimitToButtonEvents(true);
         DbGetSetting(DB_ID_ACDLEARNMODE).SetIfSupported(DB_ID_ACDLEARNMODE_ENUM_TRUE);
     }
     ~ColorLearningScope()
     {
         DbGetSetting(DB_ID_ACDLEARNMODE).SetIfSupported(DB_ID_ACDLEARNMODE_ENUM_FALSE);
         g_poslog->SetDsState(m_logState);
-        m_device.Events().SetOnlyButtonEvents(false);
+        m_device.Events().LimitToButtonEvents(false);
     }
     ColorLearningScope(const ColorLearningScope&) = delete;
     ColorLearningScope& operator=(const ColorLearningScope&) = delete;
@@ -79,10 +79,10 @@ static void StoreLearnedValue(EDBID a_settingId, EDBBIN a_bin, int a_value)
     }
     const bool isSame =
         DbGetSetting(DB_ID_SIDESDIFFERENT).GetNumber() == DB_ID_SIDESDIFFERENT_ENUM_FALSE;
-    for (const EDBBIN bin :
-         {DbOtherImageSameSide(a_bin), DbSameImageOtherSide(a_bin), DbOtherImageOtherSide(a_bin)}) {
+    for (const EDBBIN bin : {DbGetCameraForOtherImageType(a_bin), DbGetCameraOnOtherSide(a_bin),
+                             DbGetCameraForOtherTypeAndSide(a_bin)}) {
         if (const DbSetting other = DbGetSetting(a_settingId, bin);
-            other && (isSame || bin == DbOtherImageSameSide(a_bin))) {
+            other && (isSame || bin == DbGetCameraForOtherImageType(a_bin))) {
             other->StoreValue(a_value);
         }
     }
@@ -104,7 +104,7 @@ CDriver::FetchAllImages(const std::function<void(const DevScanOutput& a_image)>&
             m_device.Scan().ImageEnd(OsXmlReadElement(image.text, "imagefilename"));
         } else if (status != DEV_STS_NOIMAGEAVAILABLE && status != DEV_STS_BUSY) {
             return status;
-        } else if (!m_gui.WaitWithoutTaskLock(pause)) {
+        } else if (!m_gui.SleepAllowingTasks(pause)) {
             return DEV_STS_CANCEL;
         }
     }
@@ -182,12 +182,12 @@ EDEVSTS CDriver::EcdoCustomLearn()
         flatbed.emplace(DB_STATE_FLATBEDSCAN);
     }
     m_database.Config().SetNumber("useendofsheet", 0);
-    m_device.Events().SetOnlyButtonEvents(true);
+    m_device.Events().LimitToButtonEvents(true);
     EDEVSTS status = DEV_STS_FAIL;
     if (ScanBegin(DRV_SCANTYPE_SCAN) == OS_STS_SUCCESS) {
         status = FetchAllImages();
         ScanEnd();
     }
-    m_device.Events().SetOnlyButtonEvents(false);
+    m_device.Events().LimitToButtonEvents(false);
     return status == DEV_STS_ENDOFJOB ? DEV_STS_SUCCESS : status;
 }

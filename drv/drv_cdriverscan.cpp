@@ -141,7 +141,7 @@ void CDriver::EndScanAndReleaseScanner()
     }
     m_gui.SendChangedSettings();
     if (!m_gui.IsVisible() || m_device.Events().IsOnline()) {
-        m_gui.Clear(DEV_DLG_SCANNING);
+        m_gui.CloseDialog(DEV_DLG_SCANNING);
     }
     ReleaseScannerAfterScan();
     m_device.Events().SetImageEventsAllowed(false);
@@ -232,12 +232,12 @@ EDEVSTS CDriver::WriteEncryptedCopy(const DevScanOutput& a_image,
         a_image, m_database.GetScanSource() == DB_SCANSOURCE_FLATBED, true));
     constexpr bool isTemporary = false;
     constexpr bool keepsMapped = false;
-    constexpr bool goesThroughFile = false;
+    constexpr bool skipsHeaderCheck = false;
     constexpr bool embedsIccProfile = true;
     constexpr bool signsAsConfigured = true;
     const EOSSTS status = image.Create(path.c_str(), a_image.text.c_str(), isTemporary, keepsMapped,
                                        OS_IMAGEFILEFORMAT_PDFRASTER, OS_IMAGEMULTIPAGE_NONE,
-                                       goesThroughFile, embedsIccProfile, 0, nullptr, nullptr,
+                                       skipsHeaderCheck, embedsIccProfile, 0, nullptr, nullptr,
                                        a_encryptionProfile.c_str(), signsAsConfigured);
     if (status == OS_STS_SUCCESS) {
         ++m_encryptedCopyCount;
@@ -286,7 +286,7 @@ bool CDriver::NeedRescanFromFlatbed()
 
 bool CDriver::AreUserMessagesEnabled()
 {
-    if (CDatabase::TestDbState(DB_STATE_COLORLEARNING) || m_gui.IsLearningDropoutColor() ||
+    if (CDatabase::TestDbState(DB_STATE_COLORLEARNING) || m_gui.IsLearningCustomColor() ||
         (!m_gui.IsSettingsWindowRequested() &&
          DbGetSetting(DB_ID_INDICATORS).GetNumber() != DB_ID_INDICATORS_ENUM_TRUE)) {
         return false;

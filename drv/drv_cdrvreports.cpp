@@ -60,8 +60,8 @@ const char* CDrvReports::Find(const char* a_keyword, DbSetting* a_setting)
     const DbSetting setting = DbGetSetting(record->id);
     if (!setting) {
         const EDBBIN bin = GetCurrentBin();
-        const bool isElsewhere = DbGetSetting(record->id, DbSameImageOtherSide(bin)) ||
-                                 DbGetSetting(record->id, DbOtherImageOtherSide(bin));
+        const bool isElsewhere = DbGetSetting(record->id, DbGetCameraOnOtherSide(bin)) ||
+                                 DbGetSetting(record->id, DbGetCameraForOtherTypeAndSide(bin));
         return isElsewhere ? missing : "fail";
     }
     const EDBACCESS access = setting.GetAccess();

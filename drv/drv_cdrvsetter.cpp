@@ -41,7 +41,7 @@ static std::vector<EDBBIN> GetDriverSetBin(const DrvSetRecord& a_record)
     if (!isBoth && !isOfOneSide &&
         DbGetSetting(DB_ID_SIDESDIFFERENT).GetNumber() != DB_ID_SIDESDIFFERENT_ENUM_TRUE) {
         for (const EDBBIN bin : std::vector(bins)) {
-            bins.push_back(DbSameImageOtherSide(bin)); // both sides have the same settings
+            bins.push_back(DbGetCameraOnOtherSide(bin)); // both sides have the same settings
         }
     }
     return bins;
@@ -222,13 +222,13 @@ void CDrvSetter::CopyDataContainer(const DbSetting& a_target, const DbSetting& a
     }
     const EDBBIN target = a_target->GetBin();
     const EDBBIN source = a_source->GetBin();
-    if (source == DbSameImageOtherSide(target)) {
+    if (source == DbGetCameraOnOtherSide(target)) {
         Copy(m_database, &CDatabase::CopySideToSide, a_target, a_source);
-    } else if (source == DbOtherImageSameSide(target)) {
+    } else if (source == DbGetCameraForOtherImageType(target)) {
         Copy(m_database, &CDatabase::CopyImageToImage, a_target, a_source);
     } else {
         Copy(m_database, &CDatabase::CopyImageToImage, a_target,
-             DbGetSetting(a_source->GetId(), DbSameImageOtherSide(source)));
+             DbGetSetting(a_source->GetId(), DbGetCameraOnOtherSide(source)));
     }
 }
 
@@ -357,7 +357,7 @@ const char* CDrvSetter::SetWindowEnabledList()
         }
         wanted.insert(window->value);
     }
-    if (m_database.TurnOnOnlyCameras(wanted) != DB_STS_SUCCESS) {
+    if (m_database.SetEnabledCameras(wanted) != DB_STS_SUCCESS) {
         OS_LOG_ERROR("no camera of the list can be the current one...");
         return "fail";
     }

@@ -78,7 +78,7 @@ struct DrvRequest {
 
 // A function that handles a command. a_group is the object of the command's group.
 template <class Result>
-using DrvHandler = Result (*)(CDrvProcessCommands& a_group, const DrvRequest& a_call);
+using DrvHandler = Result (*)(CDrvProcessCommands& a_group, const DrvRequest& a_command);
 template <class Result, class T, class... Call>
 T DrvMemberClass(Result (T::*)(Call...));
 // Converts a member function of a command group into a DrvHandler:

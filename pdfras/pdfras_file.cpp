@@ -53,9 +53,9 @@ void PdfrasFile::Encrypt(std::string_view a_bytes,
     a_write(vector);
     PdfrasCipher cipher(EVP_aes_256_cbc(), m_protection.key, vector, true);
     std::string piece;
-    for (constexpr size_t most = 512 * 1024; !a_bytes.empty();
-         a_bytes.remove_prefix(std::min(most, a_bytes.size()))) {
-        cipher.Add(a_bytes.substr(0, most), &piece);
+    for (constexpr size_t maxPieceSize = 512 * 1024; !a_bytes.empty();
+         a_bytes.remove_prefix(std::min(maxPieceSize, a_bytes.size()))) {
+        cipher.Add(a_bytes.substr(0, maxPieceSize), &piece);
         a_write(piece);
     }
     cipher.Finish(&piece);

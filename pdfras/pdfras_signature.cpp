@@ -32,8 +32,8 @@ PdfrasSignature::PdfrasSignature(const char* a_certificateFile, const char* a_pa
 
 void PdfrasSignature::Add(std::string_view a_bytes)
 {
-    for (constexpr size_t most = 1 << 30; !a_bytes.empty();) {
-        const std::string_view piece = a_bytes.substr(0, most);
+    for (constexpr size_t maxPieceSize = 1 << 30; !a_bytes.empty();) {
+        const std::string_view piece = a_bytes.substr(0, maxPieceSize);
         const int count = static_cast<int>(piece.size());
         PdfrasThrowUnless(BIO_write(m_input.get(), piece.data(), count) == count, "signature");
         a_bytes.remove_prefix(piece.size());

@@ -72,7 +72,7 @@ struct Device : ComponentState {
     // a_elements is added to the callback's XML text.
     void QueueCallback(std::string_view a_name, std::string_view a_elements);
 
-    bool ExecuteSpecificLine(std::string_view a_keyword, std::string_view a_arguments) override;
-    bool CanTriggerRules(std::string_view a_command) const override;
+    bool ExecuteOwnScriptLine(std::string_view a_keyword, std::string_view a_arguments) override;
+    bool CanTriggerScriptLines(std::string_view a_command) const override;
     std::string DescribeState() const override { return "locks=" + std::to_string(locks) + " "; }
 };

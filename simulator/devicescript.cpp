@@ -202,7 +202,7 @@ static constexpr Command s_commands[] = {
     {"haunt", AddCallbackAfterClose},
 };
 
-bool Device::ExecuteSpecificLine(std::string_view a_keyword, std::string_view a_arguments)
+bool Device::ExecuteOwnScriptLine(std::string_view a_keyword, std::string_view a_arguments)
 {
     const auto* command = std::find_if(std::begin(s_commands), std::end(s_commands),
                                        [&](const Command& each) { return each.word == a_keyword; });
@@ -211,7 +211,7 @@ bool Device::ExecuteSpecificLine(std::string_view a_keyword, std::string_view a_
 
 // Returns false for a <getoutput> that finds no image and no status. The number of such commands
 // depends on the timing, so they aren't counted when a script refers to the Nth <getoutput>.
-bool Device::CanTriggerRules(std::string_view a_command) const
+bool Device::CanTriggerScriptLines(std::string_view a_command) const
 {
     return a_command != "getoutput" || scan.HasOutput();
 }

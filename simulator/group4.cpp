@@ -50,8 +50,8 @@ static constexpr BitCode ParseCode(std::string_view a_bits)
     return code;
 }
 
-static constexpr int s_longest = 2560;
-using RunCodes = std::array<BitCode, 64 + s_longest / 64>;
+static constexpr int s_maxRunLength = 2560;
+using RunCodes = std::array<BitCode, 64 + s_maxRunLength / 64>;
 
 static constexpr RunCodes ParseRunCodes(std::string_view a_color)
 {
@@ -78,7 +78,7 @@ static constexpr BitCode s_endOfLine = ParseCode("000000000001");
 static void WriteRun(BitWriter* a_bits, int a_length, bool a_isBlack)
 {
     const RunCodes& codes = s_codes[a_isBlack ? 1 : 0];
-    for (; a_length > s_longest + 63; a_length -= s_longest) {
+    for (; a_length > s_maxRunLength + 63; a_length -= s_maxRunLength) {
         a_bits->AppendCode(codes.back());
     }
     if (a_length >= 64) {

@@ -65,34 +65,34 @@ const char* Library::ProcessTask(const char* a_task)
     OsGuard guard(m_lock);
     ComponentState& part = GetComponentState();
     m_reply.reset();
-    const ScriptEffects wish = ExecuteLinesForCommand(&part, task.name);
-    if (wish.isHanging || wish.delay.count() > 0) {
+    const ScriptEffects effects = ExecuteScriptLinesForCommand(&part, task.name);
+    if (effects.isHanging || effects.delay.count() > 0) {
         part.Log(std::string(task.name) + " waits");
         OnStateChanged(&guard); // starts callbacks that the script lines have requested
     }
     guard.Unlock();
-    Pause(wish.delay);
-    while (wish.isHanging && !part.isReleased) {
+    Pause(effects.delay);
+    while (effects.isHanging && !part.isReleased) {
         std::this_thread::sleep_for(10ms);
     }
     guard.Relock();
-    Reply reply = {wish.status, {}};
+    Reply reply = {effects.status, {}};
     if (!IsCommandAllowed(part, task.name)) {
         reply.status = "invalidstate";
-    } else if (wish.status.empty() && wish.reply.empty()) {
+    } else if (effects.status.empty() && effects.reply.empty()) {
         reply = ExecuteCommand(task.name, task.content);
     }
     UpdateStartedStates(&part, task.name, reply.status);
     part.Log(part.DescribeState() + std::string(task.name) + " " + reply.status + " " +
              std::string(task.content));
     OnStateChanged(&guard);
-    if (wish.isWithoutReply) {
+    if (effects.isWithoutReply) {
         return nullptr;
     }
-    m_reply = std::make_unique<std::string>(wish.reply.empty() ? CreateReplyXml(text, reply)
-                                                               : wish.reply);
-    if (wish.faultSeed != 0) {
-        std::minstd_rand random(static_cast<unsigned>(wish.faultSeed + m_replyCount));
+    m_reply = std::make_unique<std::string>(effects.reply.empty() ? CreateReplyXml(text, reply)
+                                                                  : effects.reply);
+    if (effects.faultSeed != 0) {
+        std::minstd_rand random(static_cast<unsigned>(effects.faultSeed + m_replyCount));
         *m_reply = DamageText(*m_reply, random);
     }
     return m_reply->c_str();

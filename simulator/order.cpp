@@ -58,11 +58,11 @@ bool IsCommandAllowed(const ComponentState& a_state, std::string_view a_command)
 {
     const CommandRule* const order = Find(a_command);
     if (order == nullptr) {
-        return a_state.HasStarted(OPEN);
+        return a_state.HasStartedStates(OPEN);
     }
     const unsigned bars =
-        a_state.HasStarted(WARMUP) ? order->forbiddenStates & ~SCAN : order->forbiddenStates;
-    return a_state.HasStarted(order->requiredStates) && (a_state.startedStates & bars) == 0;
+        a_state.HasStartedStates(WARMUP) ? order->forbiddenStates & ~SCAN : order->forbiddenStates;
+    return a_state.HasStartedStates(order->requiredStates) && (a_state.startedStates & bars) == 0;
 }
 
 void UpdateStartedStates(ComponentState* a_state, std::string_view a_command,

@@ -50,10 +50,10 @@ static void DrawRulers(Canvas* a_canvas, const Page& a_page)
 // functions below.
 static int DrawParagraph(Canvas* a_canvas, int a_y, int a_width, std::string_view a_text)
 {
-    const auto most = static_cast<size_t>(a_width / Canvas::GetTextWidth(s_letters, "n"));
-    while (a_text.size() > most) {
-        const size_t blank = a_text.rfind(' ', most);
-        const size_t end = blank == a_text.npos ? most : blank;
+    const auto maxLength = static_cast<size_t>(a_width / Canvas::GetTextWidth(s_letters, "n"));
+    while (a_text.size() > maxLength) {
+        const size_t blank = a_text.rfind(' ', maxLength);
+        const size_t end = blank == a_text.npos ? maxLength : blank;
         a_canvas->DrawText(s_left, a_y, s_letters, a_text.substr(0, end), s_ink);
         a_text.remove_prefix(end == blank ? end + 1 : end);
         a_y += s_lines;

@@ -58,16 +58,19 @@ struct ComponentState {
     std::atomic<bool> isReleased = false;   // the script line "release" was executed
     int log = -1;                           // the file descriptor of the log, or -1
 
-    bool HasStarted(unsigned a_states) const { return (startedStates & a_states) == a_states; }
+    bool HasStartedStates(unsigned a_states) const
+    {
+        return (startedStates & a_states) == a_states;
+    }
     void Log(std::string_view a_line) const;
 
     // Executes a script line that only this library supports. a_keyword is the first word of the
     // line, and a_arguments contains its arguments. Returns false if the line is unknown or fails.
-    virtual bool ExecuteSpecificLine(std::string_view a_keyword, std::string_view a_arguments) = 0;
+    virtual bool ExecuteOwnScriptLine(std::string_view a_keyword, std::string_view a_arguments) = 0;
     // Returns false if the script ignores a command with this name at the moment. No script lines
     // are executed for an ignored command. It doesn't count for lines that apply to the Nth command
     // with this name, either.
-    virtual bool CanTriggerRules(std::string_view) const { return true; }
+    virtual bool CanTriggerScriptLines(std::string_view) const { return true; }
     // Returns additional text for the log line of a command.
     virtual std::string DescribeState() const { return {}; }
 };

@@ -152,7 +152,7 @@ static bool ExecuteLine(ComponentState* a_state, Arguments a_line)
     a_line = a_line.substr(0, a_line.find_last_not_of(' ') + 1);
     const auto* command = std::find_if(std::begin(s_commands), std::end(s_commands),
                                        [&](const Command& each) { return each.word == word; });
-    return command == std::end(s_commands) ? a_state->ExecuteSpecificLine(word, a_line)
+    return command == std::end(s_commands) ? a_state->ExecuteOwnScriptLine(word, a_line)
                                            : command->run(a_state, a_line);
 }
 
@@ -170,11 +170,11 @@ std::string ExecuteScriptLines(ComponentState* a_state, std::string_view a_lines
     return {};
 }
 
-ScriptEffects ExecuteLinesForCommand(ComponentState* a_state, std::string_view a_command)
+ScriptEffects ExecuteScriptLinesForCommand(ComponentState* a_state, std::string_view a_command)
 {
-    ScriptEffects wish;
-    if (!a_state->CanTriggerRules(a_command)) {
-        return wish;
+    ScriptEffects effects;
+    if (!a_state->CanTriggerScriptLines(a_command)) {
+        return effects;
     }
     std::vector<std::string> lines; // a copy, because a line may add rules
     for (ScriptRule& rule : a_state->rules) {
@@ -182,10 +182,10 @@ ScriptEffects ExecuteLinesForCommand(ComponentState* a_state, std::string_view a
             lines.push_back(rule.line);
         }
     }
-    a_state->scriptEffects = &wish;
+    a_state->scriptEffects = &effects;
     for (const std::string& line : lines) {
         ExecuteScriptLines(a_state, line);
     }
     a_state->scriptEffects = nullptr;
-    return wish;
+    return effects;
 }

@@ -91,7 +91,7 @@ void Simulator::Run(const std::stop_token& a_stop)
     OsGuard guard(m_lock);
     ImageFactory studio(m_device.model, m_device.folder);
     while (!a_stop.stop_requested()) {
-        ImageRequest shot;
+        ImageRequest request;
         if (QueueImageCallback()) {
             const PendingCall call = std::move(m_device.pendingCalls.front());
             m_device.pendingCalls.pop_front();
@@ -99,11 +99,11 @@ void Simulator::Run(const std::stop_token& a_stop)
             std::string text = call.text;
             call.callback.procedure(text.data(), nullptr);
             guard.Relock();
-        } else if (m_device.isOnline && m_device.scan.Next(&m_device.feeder, &shot)) {
+        } else if (m_device.isOnline && m_device.scan.Next(&m_device.feeder, &request)) {
             guard.Unlock();
-            Output image = studio.CreateImage(shot);
+            Output image = studio.CreateImage(request);
             guard.Relock();
-            m_device.scan.Add(shot, std::move(image));
+            m_device.scan.Add(request, std::move(image));
         } else if (!QueueImageCallback()) { // scan.Next() may have added a status for the driver
             m_changed.WaitUntil(
                 m_lock, std::min(m_device.scan.GetNextSheetTime(), m_device.onlineAgainTime));

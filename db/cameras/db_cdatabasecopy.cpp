@@ -124,7 +124,7 @@ EDBSTS CDatabase::CopySideToSide(const DbSetting& a_target, const DbSetting& a_s
         return DB_STS_BADARGUMENT;
     }
     const OsGuard guard(g_dbLock);
-    if (!IsCameraPair(*a_target, *a_source, DbSameImageOtherSide, OS_LOGFLAG_ERROR)) {
+    if (!IsCameraPair(*a_target, *a_source, DbGetCameraOnOtherSide, OS_LOGFLAG_ERROR)) {
         return DB_STS_BADARGUMENT;
     }
     if (a_target->GetBin() == DB_BIN_MACHINE || !CanBeCopied(*a_source) ||
@@ -166,7 +166,7 @@ EDBSTS CDatabase::CopyImageToImage(const DbSetting& a_target, const DbSetting& a
         return DB_STS_SUCCESS;
     }
     const OsGuard guard(g_dbLock);
-    if (!IsCameraPair(*a_target, *a_source, DbOtherImageSameSide, OS_LOGFLAG_SEVERE)) {
+    if (!IsCameraPair(*a_target, *a_source, DbGetCameraForOtherImageType, OS_LOGFLAG_SEVERE)) {
         return DB_STS_BADARGUMENT;
     }
     if (a_target->GetBin() == DB_BIN_MACHINE || !IsSettable(*a_source) ||
@@ -273,7 +273,7 @@ static std::vector<CDbDatum*> CopyAndGetChangedSettings(std::initializer_list<Ca
 {
     std::vector<CDbDatum*> changed;
     for (const auto& [from, to] : a_pairs) {
-        const bool isOneSide = DbOtherImageSameSide(from) == to;
+        const bool isOneSide = DbGetCameraForOtherImageType(from) == to;
         for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
             // Null for a machine setting.
             const CDbDatum* const first = g_dbSettingTable.Get(0, id, to);
@@ -332,7 +332,7 @@ static void CopyCameraSettings(std::initializer_list<CameraPair> a_pairs)
     for (const auto& [from, to] : a_pairs) {
         const DbSetting source = DbGetSetting(DB_ID_BLANKPAGECONTENT, from, 0);
         const DbSetting target = DbGetSetting(DB_ID_BLANKPAGECONTENT, to, 0);
-        if (source && target && DbOtherImageSameSide(from) != to) {
+        if (source && target && DbGetCameraForOtherImageType(from) != to) {
             target->SetAccess(source->GetAccess());
         }
     }
@@ -344,7 +344,7 @@ void CDatabase::CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target)
         return;
     }
     const OsGuard guard(g_dbLock);
-    if (DbOtherImageSameSide(a_source) == a_target || Config().Exists("duplex")) {
+    if (DbGetCameraForOtherImageType(a_source) == a_target || Config().Exists("duplex")) {
         CopyCameraSettings({{a_source, a_target}});
     }
 }
@@ -359,9 +359,9 @@ void CDatabase::CopySidesDifferent()
     if (input != 0 && Config().Exists("duplex")) {
         const bool isRear = input == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
         const EDBBIN bitonal = isRear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT;
-        const EDBBIN color = DbOtherImageSameSide(bitonal);
+        const EDBBIN color = DbGetCameraForOtherImageType(bitonal);
         CopyCameraSettings(
-            {{bitonal, DbSameImageOtherSide(bitonal)}, {color, DbSameImageOtherSide(color)}});
+            {{bitonal, DbGetCameraOnOtherSide(bitonal)}, {color, DbGetCameraOnOtherSide(color)}});
     }
     g_dbSettingTable.notify.ResetAll(DB_NOTIFY_SIDES);
 }
@@ -379,15 +379,16 @@ void CDatabase::CopyImagesDifferent(bool a_isForced)
     const bool isRear =
         DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
     const EDBBIN bitonal = isRear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT;
-    const EDBBIN source = DbIsCameraOn(0, bitonal) ? bitonal : DbOtherImageSameSide(bitonal);
-    const EDBBIN target = DbOtherImageSameSide(source);
+    const EDBBIN source =
+        DbIsCameraOn(0, bitonal) ? bitonal : DbGetCameraForOtherImageType(bitonal);
+    const EDBBIN target = DbGetCameraForOtherImageType(source);
     if (!DbIsCameraOn(0, source) ||
         DbGetSetting(DB_ID_CAMERAENABLE, target, 0).GetNumber() != DB_ID_CAMERAENABLE_ENUM_FALSE) {
         return;
     }
     CopyFromSrcBinToDstBin(source, target);
     if (DbGetSetting(DB_ID_SIDESDIFFERENT).GetNumber() == DB_ID_SIDESDIFFERENT_ENUM_FALSE) {
-        CopyFromSrcBinToDstBin(target, DbSameImageOtherSide(target));
+        CopyFromSrcBinToDstBin(target, DbGetCameraOnOtherSide(target));
     }
     g_dbSettingTable.notify.ResetAll(DB_NOTIFY_IMAGES);
 }

@@ -32,7 +32,7 @@ DbSetting CDatabase::GetLinkedSide(const DbSetting& a_setting)
         DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() > DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
     const bool isAlone = !a_setting || differ == DB_ID_SIDESDIFFERENT_ENUM_TRUE ||
                          (isUi && differ == 0) || isOfOneSide;
-    return isAlone ? DbSetting() : FindPartnerSetting(a_setting, DbSameImageOtherSide);
+    return isAlone ? DbSetting() : FindPartnerSetting(a_setting, DbGetCameraOnOtherSide);
 }
 
 DbSetting CDatabase::GetLinkedImage(const DbSetting& a_setting)
@@ -41,7 +41,7 @@ DbSetting CDatabase::GetLinkedImage(const DbSetting& a_setting)
     return !a_setting || DbGetSetting(DB_ID_IMAGESDIFFERENT).GetNumber() !=
                              DB_ID_IMAGESDIFFERENT_ENUM_FALSE
                ? DbSetting()
-               : FindPartnerSetting(a_setting, DbOtherImageSameSide);
+               : FindPartnerSetting(a_setting, DbGetCameraForOtherImageType);
 }
 
 // ---- Effects of the cameras that are on
@@ -49,9 +49,11 @@ DbSetting CDatabase::GetLinkedImage(const DbSetting& a_setting)
 // Returns true if both cameras on this side are on in the current window, or in the base window.
 static bool AreBothCamerasOfSideOn(EDBBIN a_bin)
 {
-    return std::ranges::any_of(std::array{0, DbGetNumber(DB_ID_WINDOW)}, [a_bin](int a_window) {
-        return DbIsCameraOn(a_window, a_bin) && DbIsCameraOn(a_window, DbOtherImageSameSide(a_bin));
-    });
+    return std::ranges::any_of(
+        std::array{0, DbGetMachineValue(DB_ID_WINDOW)}, [a_bin](int a_window) {
+            return DbIsCameraOn(a_window, a_bin) &&
+                   DbIsCameraOn(a_window, DbGetCameraForOtherImageType(a_bin));
+        });
 }
 
 void CDatabase::FixImagesDifferent(bool a_isCopySkipped)
@@ -65,7 +67,7 @@ void CDatabase::FixImagesDifferent(bool a_isCopySkipped)
     // selects one of them for each page.
     bool isNeeded = DbGetSetting(DB_ID_TOGGLEPATCH).GetNumber() > DB_ID_TOGGLEPATCH_ENUM_NONE;
     for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR}) {
-        const EDBBIN color = DbOtherImageSameSide(bin);
+        const EDBBIN color = DbGetCameraForOtherImageType(bin);
         isNeeded = isNeeded || DbIsColorDetectionOn(bin) || DbIsColorDetectionOn(color) ||
                    AreBothCamerasOfSideOn(bin);
     }
@@ -123,7 +125,7 @@ int CDatabase::GetOutputImageCountGivenPageCount(int a_sheetCount)
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
         int windows = 0;
         for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
-            windows += DbIsCameraUsed(window, bin);
+            windows += DbIsCameraOnForPaperSource(window, bin);
         }
         // If colors are dropped, the scanner can also deliver a second image with all colors.
         const DbSetting second = DbGetSetting(DB_ID_ECDOINCLUDENONDROPPED, bin);

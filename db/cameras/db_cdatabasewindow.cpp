@@ -49,7 +49,7 @@ EDBSTS CDatabase::SetCurrentWindowBin()
 
 // The cameras can't be turned on and off one after the other, because the last camera of a scanned
 // side can't be turned off. So all values are stored before other settings react.
-EDBSTS CDatabase::TurnOnOnlyCameras(const std::set<int>& a_windowBins)
+EDBSTS CDatabase::SetEnabledCameras(const std::set<int>& a_windowBins)
 {
     const OsGuard guard(g_dbLock);
     const auto isShut = [](int a_windowBin) {
@@ -102,7 +102,7 @@ EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
     constexpr int last = g_dbWindows - 1;
     const OsGuard guard(g_dbLock);
     // The only window that delivers images can't be deleted.
-    if (!DbIsAnyCameraOn(1) || !DbHasImagesWithoutCamera(DbGetWindow(a_windowBin))) {
+    if (!DbIsAnyCameraOn(1) || !DbHasImagesIfCameraIsOff(DbGetWindow(a_windowBin))) {
         return DB_STS_NOTMODIFIABLE;
     }
     if (DbGetSetting(DB_ID_WINDOWBIN).GetNumber() != a_windowBin) {

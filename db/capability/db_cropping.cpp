@@ -13,9 +13,9 @@ public:
     {
         const bool isEnding = a_value == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS &&
                               DbGetDatabase().NeedScanFromFlatbed(false);
-        CDbRuleBased::MakeXml(DbIsPreview() ? DbGetDatabase().GetCroppingForPreview(a_value)
-                              : isEnding    ? s_fixed // a flatbed can't scan long paper
-                                            : a_value,
+        CDbRuleBased::MakeXml(DbIsPreviewModeOn() ? DbGetDatabase().GetCroppingForPreview(a_value)
+                              : isEnding          ? s_fixed // a flatbed can't scan long paper
+                                                  : a_value,
                               a_devices);
     }
 };
@@ -24,7 +24,7 @@ DB_CLASS(CROPPINGMODE,
          {.list = DbListSource::FILTERED,
           .valueRules = {
               {OnAnyCamera(s_isLong), g_dbValueOfOther},
-              {OnAnyCamera(AnyValueOf(DB_ID_CROPPINGMODE)), g_dbValueOfOther, s_isLong},
+              {OnAnyCamera(HasAnyValue(DB_ID_CROPPINGMODE)), g_dbValueOfOther, s_isLong},
               {OnAnyCamera(g_dbIsEdgeFound), s_automatic, s_isLong},
               {g_dbIsEdgeFound, s_automatic, Not(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION)},
               {Not(DB_ID_PAGECOUNT, 0), s_fixed, s_isLong},
@@ -79,7 +79,7 @@ DB_CLASS(IMAGEEDGEFILL,
 DB_CLASS(IMAGEEDGEFILLALLSIDES, {.accessRules = {s_notFilled}})
 DB_CLASS(IMAGEEDGEFILLALLSIZE,
          {.accessRules = {s_notFilled},
-          .valueRules = {{AnyValueOf(DB_ID_IMAGEEDGEFILLALLSIDES), g_dbValueOfOther}},
+          .valueRules = {{HasAnyValue(DB_ID_IMAGEEDGEFILLALLSIDES), g_dbValueOfOther}},
           .isInactiveInProfiles = true})
 
 class CDbFilledEdge final : public CDbEdgeFillSetting<CDbRange> {
@@ -90,7 +90,7 @@ public:
     {
         CDbEdgeFillSetting::ReactToChange(a_changed);
         if (GetId() != DB_ID_IMAGEEDGETOP && a_changed.GetBin() == GetBin() &&
-            Is(DB_ID_IMAGEEDGEFILLALLSIDES_ENUM_TRUE).IsMetBy(a_changed)) {
+            Is(DB_ID_IMAGEEDGEFILLALLSIDES_ENUM_TRUE).Matches(a_changed)) {
             const int top = DbGetSetting(DB_ID_IMAGEEDGETOP, GetBin(), 0).GetNumber();
             StoreValue(std::min(top, GetMax()));
         }
@@ -127,7 +127,7 @@ static constexpr DbCondition s_isMatching = Is(DB_ID_IMAGEEDGEFILLALLSIDES_ENUM_
 static constexpr std::initializer_list<DbAccessRule> s_edgeAccessRules = {
     s_notFilled, {s_isMatching, DB_ACCESS_READWRITEDISABLED}};
 static constexpr std::initializer_list<DbValueRule> s_edgeValueRules = {
-    {AnyValueOf(DB_ID_IMAGEEDGETOP), g_dbValueOfOther, s_isMatching}};
+    {HasAnyValue(DB_ID_IMAGEEDGETOP), g_dbValueOfOther, s_isMatching}};
 using CIMAGEEDGEBOTTOM = CDbFilledEdge;
 using CIMAGEEDGELEFT = CDbFilledEdge;
 using CIMAGEEDGERIGHT = CDbFilledEdge;

@@ -13,7 +13,7 @@ DB_RULES(AUTOCOLORAMOUNT,
                          {OnSameSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_LOW)), 9},
                          {OnSameSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_MEDIUM)), 47},
                          {OnSameSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_HIGH)), 116},
-                         {OnSameSide(AnyValueOf(DB_ID_AUTOCOLORAMOUNT)), g_dbValueOfOther}}})
+                         {OnSameSide(HasAnyValue(DB_ID_AUTOCOLORAMOUNT)), g_dbValueOfOther}}})
 DB_RULES(AUTOCOLORTHRESHOLD,
          {.accessRules = {s_notCustom},
           .valueRules = {
@@ -21,13 +21,13 @@ DB_RULES(AUTOCOLORTHRESHOLD,
               {OnSameSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_LOW, DB_ID_AUTOCOLORCONTENT_ENUM_MEDIUM,
                              DB_ID_AUTOCOLORCONTENT_ENUM_HIGH)),
                20},
-              {OnSameSide(AnyValueOf(DB_ID_AUTOCOLORTHRESHOLD)), g_dbValueOfOther}}})
+              {OnSameSide(HasAnyValue(DB_ID_AUTOCOLORTHRESHOLD)), g_dbValueOfOther}}})
 
 DB_RULES(AUTOCOLORIGNOREBACKGROUND,
          {.requiredKeys = {"autocolorignorebackground"},
           .accessRules = {{Is(DB_ID_AUTOCOLORCONTENT_ENUM_NONE)}},
           .valueRules = {
-              {OnSameSide(AnyValueOf(DB_ID_AUTOCOLORIGNOREBACKGROUND)), g_dbValueOfOther}}})
+              {OnSameSide(HasAnyValue(DB_ID_AUTOCOLORIGNOREBACKGROUND)), g_dbValueOfOther}}})
 
 // The scanner detects whether a page has color, and then delivers the color image or the bitonal
 // one. This is turned off if both images are needed, or if something else selects the image type,
@@ -46,9 +46,9 @@ public:
 
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
-        const bool isOff = a_value == DB_ID_AUTOCOLORCONTENT_ENUM_NONE || DbIsPreview();
+        const bool isOff = a_value == DB_ID_AUTOCOLORCONTENT_ENUM_NONE || DbIsPreviewModeOn();
         const bool areBothOn =
-            DbIsCameraOn(0, GetBin()) && DbIsCameraOn(0, DbOtherImageSameSide(GetBin()));
+            DbIsCameraOn(0, GetBin()) && DbIsCameraOn(0, DbGetCameraForOtherImageType(GetBin()));
         AddXmlElement(isOff                                               ? "off"
                       : Is(DB_ID_ACDLEARNMODE_ENUM_TRUE).IsTrueFor(*this) ? "learn"
                       : areBothOn                                         ? "detectonly"
@@ -64,7 +64,7 @@ private:
         case DB_ID_CAMERAENABLE:
             return value == DB_ID_CAMERAENABLE_ENUM_TRUE &&
                    DbIsRearBin(a_changed.GetBin()) == DbIsRearBin(GetBin()) &&
-                   DbIsCameraOnInAnyWindow(DbOtherImageSameSide(a_changed.GetBin()));
+                   DbIsCameraOnInAnyWindow(DbGetCameraForOtherImageType(a_changed.GetBin()));
         case DB_ID_INPUTDOCUMENT:
             return AreBothImageTypesOn() &&
                    (value == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED ||
@@ -95,7 +95,7 @@ private:
 DB_CLASS(AUTOCOLORCONTENT,
          {.triggers = {DB_ID_CAMERAENABLE, DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT,
                        DB_ID_PAPERSOURCE, DB_ID_TOGGLEPATCH},
-          .valueRules = {{OnSameSide(AnyValueOf(DB_ID_AUTOCOLORCONTENT)), g_dbValueOfOther}}})
+          .valueRules = {{OnSameSide(HasAnyValue(DB_ID_AUTOCOLORCONTENT)), g_dbValueOfOther}}})
 
 // ---- Blank pages
 

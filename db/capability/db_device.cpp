@@ -59,7 +59,7 @@ public:
 DB_CLASS(POWEROFFTIMEOUT, {.accessRules = {{Not(DB_ID_POWEROFFTIMEOUTENABLED_ENUM_TRUE)}}})
 DB_RULES(POWEROFFTIMEOUTENABLED,
          {.requiredKeys = {"powerofftimeoutenabled"},
-          .accessRules = {Unless(AnyValueOf(DB_ID_POWEROFFTIMEOUT), DB_ACCESS_UNDEFINED)}})
+          .accessRules = {Unless(HasAnyValue(DB_ID_POWEROFFTIMEOUT), DB_ACCESS_UNDEFINED)}})
 
 // ---- The serial number
 

@@ -137,7 +137,7 @@ DB_RULES(CALIBRATEKEEPIMAGE,
                DB_ACCESS_READWRITE},
               {Is(DB_ID_CALIBRATIONTYPE_ENUM_GETRAWIMAGE), DB_ACCESS_DISABLED,
                DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE},
-              {AnyValueOf(DB_ID_CALIBRATIONTYPE), DB_ACCESS_DISABLED,
+              {HasAnyValue(DB_ID_CALIBRATIONTYPE), DB_ACCESS_DISABLED,
                DB_ID_CALIBRATEKEEPIMAGE_ENUM_FALSE}}})
 
 // ---- Learning dropout colors. The device only gets these settings while it learns.
@@ -170,8 +170,8 @@ public:
 };
 using CECDOCUSTOMCLEARDATA = CDbLearningSetting<CDbEnum>;
 using CECDOCUSTOMLEARN = CDbLearningSetting<CDbString>;
-DB_CLASS(ECDOCUSTOMCLEARDATA, {.requiredKeys = {"ecdocustom"}, .isRestrictedByFrontEnd = true})
-DB_CLASS(ECDOCUSTOMLEARN, {.requiredKeys = {"ecdocustom"}, .isRestrictedByFrontEnd = true})
+DB_CLASS(ECDOCUSTOMCLEARDATA, {.requiredKeys = {"ecdocustom"}, .hasExcludableValues = true})
+DB_CLASS(ECDOCUSTOMLEARN, {.requiredKeys = {"ecdocustom"}, .hasExcludableValues = true})
 
 // ---- Logs
 

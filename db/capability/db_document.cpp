@@ -16,16 +16,16 @@ static bool IsSameForBothSides(const CDbDatum& a_setting)
 }
 static constexpr DbValueRule CopyWithinSide(EDBID a_id)
 {
-    return {OnSameSide(AnyValueOf(a_id)), g_dbValueOfOther};
+    return {OnSameSide(HasAnyValue(a_id)), g_dbValueOfOther};
 }
 static constexpr DbValueRule CopyBetweenSidesIfRequired(EDBID a_id)
 {
-    return {OnAnyCamera(AnyValueOf(a_id)), g_dbValueOfOther, If(IsSameForBothSides)};
+    return {OnAnyCamera(HasAnyValue(a_id)), g_dbValueOfOther, If(IsSameForBothSides)};
 }
 
 // ---- Type and media. They follow the color table, which is made for one type of document.
 
-static constexpr DbCondition s_hasLibrary = AnyValueOf(DB_ID_DEVICEDLL);
+static constexpr DbCondition s_hasLibrary = HasAnyValue(DB_ID_DEVICEDLL);
 static constexpr DbCondition s_isForPictures = Is(DB_ID_COLORTABLE_ENUM_FILE01);
 static constexpr DbCondition s_isForText = Is(DB_ID_COLORTABLE_ENUM_FILE02);
 static constexpr DbCondition s_isForBoth = Is(DB_ID_COLORTABLE_ENUM_FILE03);

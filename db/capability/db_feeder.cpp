@@ -12,11 +12,11 @@ DB_RULES(FEEDERMODE, {.list = DbListSource::FILTERED, .minCount = 2})
 DB_RULES(FEEDGUARDIAN, {.list = DbListSource::FILTERED,
                         .minCount = 2,
                         .accessBelowMinCount = DB_ACCESS_READONLY,
-                        .isRestrictedByFrontEnd = true,
+                        .hasExcludableValues = true,
                         .accessRules = {{Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_ACCESS_HIDDEN}}})
 
-DB_RULES(PAPERDESTINATION, {.list = DbListSource::NUMERICAL, .isRestrictedByFrontEnd = true})
-DB_RULES(PAPERJAMRESPONSE, {.list = DbListSource::ALPHABETICAL, .isRestrictedByFrontEnd = true})
+DB_RULES(PAPERDESTINATION, {.list = DbListSource::NUMERICAL, .hasExcludableValues = true})
+DB_RULES(PAPERJAMRESPONSE, {.list = DbListSource::ALPHABETICAL, .hasExcludableValues = true})
 
 DB_PLAIN(ADFTIMEOUTENABLED)
 DB_PLAIN(ADFUNIQUE)
@@ -60,7 +60,7 @@ public:
 };
 DB_CLASS(TRANSPORTTIMEOUTRESPONSE, {.list = DbListSource::NUMERICAL,
                                     .isOptional = true,
-                                    .isRestrictedByFrontEnd = true,
+                                    .hasExcludableValues = true,
                                     .accessRules = {s_endless}})
 
 // ---- Number of sheets or images. Only one of them can be limited.
@@ -78,7 +78,7 @@ static bool IsTooManyForFlatbed(const CDbDatum& a_count)
 // driver learns which sheets count as color.
 static bool IsFeederScan()
 {
-    return !DbIsPreview() && !CDbDatum::TestDbState(DB_STATE_COLORLEARNING) &&
+    return !DbIsPreviewModeOn() && !CDbDatum::TestDbState(DB_STATE_COLORLEARNING) &&
            !DbGetDatabase().NeedScanFromFlatbed(false);
 }
 
@@ -122,7 +122,7 @@ public:
     using CDbRuleBased::CDbRuleBased;
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
-        if (DbIsPreview()) {
+        if (DbIsPreviewModeOn()) {
             // A preview delivers one image for each camera that is on.
             int images = 0;
             for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {

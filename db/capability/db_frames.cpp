@@ -187,24 +187,25 @@ using CFRAMEWIDTH = CDbFrameSetting;
 using CFRAMEXOFFSET = CDbFrameSetting;
 using CFRAMEYOFFSET = CDbFrameSetting;
 static constexpr auto s_sizes = {DB_ID_CROPPINGMODE, DB_ID_SUPPORTEDSIZES, DB_ID_WINDOWSIZE};
-DB_CLASS(FRAMEHEIGHT,
-         {.isLimitedBySheet = true,
-          .accessRules = {s_unframed, s_given},
-          .triggers = s_sizes,
-          .valueRules = {{OnAnyCamera(AnyValueOf(DB_ID_FRAMEHEIGHT)), g_dbValueOfOther, s_isLong}}})
+DB_CLASS(FRAMEHEIGHT, {.isLimitedBySheet = true,
+                       .accessRules = {s_unframed, s_given},
+                       .triggers = s_sizes,
+                       .valueRules = {{OnAnyCamera(HasAnyValue(DB_ID_FRAMEHEIGHT)),
+                                       g_dbValueOfOther, s_isLong}}})
 DB_CLASS(FRAMEWIDTH,
          {.accessRules = {s_unframed, s_given},
           .triggers = s_sizes,
-          .valueRules = {{OnAnyCamera(AnyValueOf(DB_ID_FRAMEWIDTH)), g_dbValueOfOther, s_isLong}}})
+          .valueRules = {{OnAnyCamera(HasAnyValue(DB_ID_FRAMEWIDTH)), g_dbValueOfOther, s_isLong}}})
 DB_CLASS(FRAMEXOFFSET, {.accessRules = {s_unframed, s_given},
                         .triggers = s_sizes,
-                        .valueRules = {{OnAnyCamera(AnyValueOf(DB_ID_FRAMEXOFFSET)),
+                        .valueRules = {{OnAnyCamera(HasAnyValue(DB_ID_FRAMEXOFFSET)),
                                         g_dbValueOfOther, s_isLong}}})
 // Long paper is always scanned from its top.
-DB_CLASS(FRAMEYOFFSET, {.isLimitedBySheet = true,
-                        .accessRules = {s_long, s_unframed, s_given},
-                        .triggers = s_sizes,
-                        .valueRules = {{OnAnyCamera(AnyValueOf(DB_ID_FRAMEYOFFSET)), 0, s_isLong}}})
+DB_CLASS(FRAMEYOFFSET,
+         {.isLimitedBySheet = true,
+          .accessRules = {s_long, s_unframed, s_given},
+          .triggers = s_sizes,
+          .valueRules = {{OnAnyCamera(HasAnyValue(DB_ID_FRAMEYOFFSET)), 0, s_isLong}}})
 
 // A preview of the whole sheet isn't rotated.
 class CIMAGESKEWANGLE final : public CDbRuleBased<CDbRange> {
@@ -217,7 +218,7 @@ public:
 };
 DB_CLASS(IMAGESKEWANGLE, {.accessRules = {s_long, s_unframed},
                           .valueRules = {{OnAnyCamera(s_isLong), 0},
-                                         {AnyValueOf(DB_ID_IMAGESKEWANGLE), 0, s_isLong},
+                                         {HasAnyValue(DB_ID_IMAGESKEWANGLE), 0, s_isLong},
                                          {Not(DB_ID_SUPPORTEDSIZES_ENUM_NONE), 0},
                                          {Not(DB_ID_WINDOWSIZE_ENUM_NONE), 0}},
                           .isInactiveInProfiles = true})

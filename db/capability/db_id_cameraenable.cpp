@@ -24,7 +24,7 @@ static void StoreCameraState(int a_window, int a_bin, int a_state)
 static void CopyRearCameraStatesToFront()
 {
     for (const EDBBIN bin : s_front) {
-        StoreCameraState(0, bin, DbIsCameraOnInAnyWindow(DbSameImageOtherSide(bin)) ? ON : OFF);
+        StoreCameraState(0, bin, DbIsCameraOnInAnyWindow(DbGetCameraOnOtherSide(bin)) ? ON : OFF);
     }
 }
 
@@ -33,9 +33,9 @@ static void TurnOnCamerasOfBothSides()
 {
     for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
         for (const EDBBIN bin : s_front) {
-            if (DbIsCameraOn(window, bin) || DbIsCameraOn(window, DbSameImageOtherSide(bin))) {
+            if (DbIsCameraOn(window, bin) || DbIsCameraOn(window, DbGetCameraOnOtherSide(bin))) {
                 StoreCameraState(window, bin, ON);
-                StoreCameraState(window, DbSameImageOtherSide(bin), ON);
+                StoreCameraState(window, DbGetCameraOnOtherSide(bin), ON);
             }
         }
     }
@@ -52,10 +52,10 @@ static void TurnOnCamerasOfOneSide(const EDBBIN (&a_sideCameras)[2])
             if (!g_dbSettingTable.availableCameras[bin]) {
                 continue;
             }
-            if (!hasCamera && DbIsCameraOn(window, DbSameImageOtherSide(bin))) {
+            if (!hasCamera && DbIsCameraOn(window, DbGetCameraOnOtherSide(bin))) {
                 StoreCameraState(window, bin, ON);
             }
-            StoreCameraState(window, DbSameImageOtherSide(bin), OFF);
+            StoreCameraState(window, DbGetCameraOnOtherSide(bin), OFF);
         }
     }
 }
@@ -65,8 +65,8 @@ static void TurnOnCamerasOfOneSide(const EDBBIN (&a_sideCameras)[2])
 static void CopyRearSettingsToFront()
 {
     for (const EDBBIN front : s_front) {
-        if (!IsCameraOnInAnyWindow(front) && IsCameraOnInAnyWindow(DbSameImageOtherSide(front))) {
-            DbGetDatabase().CopyFromSrcBinToDstBin(DbSameImageOtherSide(front), front);
+        if (!IsCameraOnInAnyWindow(front) && IsCameraOnInAnyWindow(DbGetCameraOnOtherSide(front))) {
+            DbGetDatabase().CopyFromSrcBinToDstBin(DbGetCameraOnOtherSide(front), front);
         }
     }
 }
@@ -78,7 +78,7 @@ static void TurnOnFoldedSheetCameras()
     const int format = DbGetSetting(DB_ID_IMAGEFORMAT).GetNumber();
     const bool isBitonal = format == DB_ID_IMAGEFORMAT_ENUM_BW;
     for (const EDBBIN front : s_front) {
-        for (const EDBBIN bin : {front, DbSameImageOtherSide(front)}) {
+        for (const EDBBIN bin : {front, DbGetCameraOnOtherSide(front)}) {
             const bool isOn = DbIsColorBin(bin) != isBitonal;
             DbGetSetting(DB_ID_CAMERAENABLE, bin)->StoreValue(isOn ? ON : OFF);
             if (isOn) {
@@ -99,11 +99,11 @@ static void TurnOnFoldedSheetCameras()
 // turned off in the windows in which the color camera is on.
 static void TurnOffBitonalCamera(EDBBIN a_bin)
 {
-    const EDBBIN color = DbIsColorBin(a_bin) ? a_bin : DbOtherImageSameSide(a_bin);
+    const EDBBIN color = DbIsColorBin(a_bin) ? a_bin : DbGetCameraForOtherImageType(a_bin);
     const bool isWholePage = DbIsCameraOn(0, color);
     for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
         if (isWholePage || DbIsCameraOn(window, color)) {
-            StoreCameraState(window, DbOtherImageSameSide(color), OFF);
+            StoreCameraState(window, DbGetCameraForOtherImageType(color), OFF);
         }
     }
 }
@@ -166,7 +166,7 @@ public:
     // If the model has no camera for the other image type, this camera is on by default.
     void FixDefault() override
     {
-        if (!g_dbSettingTable.availableCameras[DbOtherImageSameSide(GetBin())]) {
+        if (!g_dbSettingTable.availableCameras[DbGetCameraForOtherImageType(GetBin())]) {
             SetDefaultLong(ON);
             FixDefaultReset();
         }
@@ -185,7 +185,7 @@ public:
             AdaptCamerasToChange(a_changed, Is(DB_ID_PAPERSOURCE_ENUM_FLATBED).IsTrueFor(*this));
             // If the current camera was turned off, select another one, so that users don't change
             // the settings of a camera that isn't used.
-            if (wasOn && !IsTrueForCurrentCamera(DbIsCameraUsed)) {
+            if (wasOn && !IsTrueForCurrentCamera(DbIsCameraOnForPaperSource)) {
                 SelectOtherCamera();
             }
         }
@@ -200,12 +200,12 @@ public:
             return status;
         }
         if (a_window != 0) {
-            return a_value == ON || DbHasImagesWithoutCamera(a_window, GetBin())
+            return a_value == ON || DbHasImagesIfCameraIsOff(a_window, GetBin())
                        ? DB_STS_SUCCESS
                        : DB_STS_BADARGUMENT;
         }
         const auto isOn = [&](EDBBIN a_bin) {
-            return a_bin == GetBin() ? a_value == ON : DbIsCameraUsed(0, a_bin);
+            return a_bin == GetBin() ? a_value == ON : DbIsCameraOnForPaperSource(0, a_bin);
         };
         const bool hasFront = std::ranges::any_of(s_front, isOn);
         const bool hasRear = std::ranges::any_of(s_rear, isOn);

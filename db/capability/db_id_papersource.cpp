@@ -51,9 +51,9 @@ public:
         constexpr DbCondition longPaper = Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
         constexpr DbCondition toggling = Not(DB_ID_TOGGLEPATCH_ENUM_NONE);
         const int source = &a_changed == this ? GetPreviousLong() : GetCurrentLong();
-        if (source == FLATBED && longPaper.IsMetBy(a_changed)) {
+        if (source == FLATBED && longPaper.Matches(a_changed)) {
             StoreValue(ADF);
-        } else if (source == FLATBED && toggling.IsMetBy(a_changed)) {
+        } else if (source == FLATBED && toggling.Matches(a_changed)) {
             SelectFirstAvailable({BOTH, ADF});
         } else if (source == BOTH && a_changed.GetId() == DB_ID_CAMERAENABLE &&
                    IsCameraOff(DB_BIN_COLOR_FRONT) && IsCameraOff(DB_BIN_BITONAL_FRONT)) {

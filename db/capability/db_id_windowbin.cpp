@@ -61,7 +61,7 @@ public:
         }
     }
 
-    void Order()
+    void SortListByCurrentCamera()
     {
         const int current = GetCurrentLong();
         if (current == GetCurrentItem(0)) {
@@ -71,7 +71,7 @@ public:
             DbIsColorBin(DbGetBin(current)) ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT;
         DeleteAllCurrentItems();
         for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
-            for (const EDBBIN bin : DbCamerasStartingWith(first)) {
+            for (const EDBBIN bin : DbGetCamerasStartingWith(first)) {
                 const int item = DbGetWindowBin(window, bin);
                 if (HasDefaultItem(item)) {
                     AddCurrentItem(item);
@@ -107,5 +107,5 @@ DB_CLASS(WINDOWBIN)
 void OrderWindowCamera(CWINDOWBIN* a_windowBin)
 {
     const OsGuard guard(g_dbLock);
-    a_windowBin->Order();
+    a_windowBin->SortListByCurrentCamera();
 }

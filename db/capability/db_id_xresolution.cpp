@@ -8,7 +8,7 @@ public:
     {
         const bool isRough = !DbGetDatabase().IsIdSupported(DB_ID_PREVIEWQUALITY) ||
                              Is(DB_ID_PREVIEWQUALITY_ENUM_NORMAL).IsTrueFor(*this);
-        if (DbIsPreview() && isRough) {
+        if (DbIsPreviewModeOn() && isRough) {
             a_value = TestDbState(DB_STATE_ECDOLEARNING) ? DB_ID_XRESOLUTION_ENUM_200_DPI
                                                          : DB_ID_XRESOLUTION_ENUM_150_DPI;
         }

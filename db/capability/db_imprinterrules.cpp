@@ -44,8 +44,8 @@ EDBSTS CDbPrintedCounter::Validate(EDBID_WINDOW a_window, int a_value)
 bool CDbPrintedCounter::HasTooManyDigits(int a_value) const
 {
     for (const auto& [id, digits, fault] : s_counters) {
-        const int most = id == GetId() ? DbGetSetting(digits).GetNumber() : 0;
-        if (most != 0 && static_cast<int>(std::to_string(a_value).size()) > most) {
+        const int maxDigits = id == GetId() ? DbGetSetting(digits).GetNumber() : 0;
+        if (maxDigits != 0 && static_cast<int>(std::to_string(a_value).size()) > maxDigits) {
             OS_LOG_ERROR("%s", fault);
             DbGetDatabase().SetLastPrinterError("E_EXCEEDSMAXIMUMDIGITS");
             return true;

@@ -31,7 +31,7 @@ protected:
     {
         std::array<std::string, 4> lines;
         return DbGetDatabase().ConstructPrinterStrings(
-            &lines, DbGetPrintedTextWith(this->GetId(), a_value));
+            &lines, DbGetPrintedTextAfterChange(this->GetId(), a_value));
     }
 };
 static constexpr DbRules s_part = {.alternativeKeys = g_dbAnyPrinter, .accessRules = g_dbPrinting};
@@ -43,7 +43,7 @@ using CPRINTERTIMEFORMAT = CDbPrintedTextSetting<CDbEnum>;
 DB_CLASS(PRINTERDATEDELIMITER, s_part)
 DB_CLASS(PRINTERTIMEFORMAT, {.alternativeKeys = g_dbAnyPrinter,
                              .list = DbListSource::NUMERICAL,
-                             .isRestrictedByFrontEnd = true,
+                             .hasExcludableValues = true,
                              .accessRules = g_dbPrinting})
 
 class CPRINTERDATEFORMAT final : public CDbPrintedTextSetting<CDbEnum> {
@@ -66,7 +66,7 @@ public:
 DB_CLASS(PRINTERDATEFORMAT, {.alternativeKeys = g_dbAnyPrinter,
                              .list = DbListSource::NUMERICAL,
                              .isOptional = true,
-                             .isRestrictedByFrontEnd = true,
+                             .hasExcludableValues = true,
                              .accessRules = g_dbPrinting})
 
 // Returns the numbers in a_text if it looks like a_pattern, in which 0 stands for any digit.
@@ -143,7 +143,7 @@ DB_CLASS(PRINTERINDEXRESETVALUE, {.limitsName = "printerindexresetvalue",
 // Selects when the counter is incremented (PRINTERINDEXINCREMENT) or reset (PRINTERINDEXRESET), for
 // example at a certain type of patch sheet. The same patch sheet can't do both. If both settings
 // select it, the setting that was changed last keeps it.
-class CDbCounterEvent final : public CDbRuleBased<CDbEnum> {
+class CDbCounterTrigger final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;
     void ReactToChange(const CDbDatum& a_changed) override
@@ -162,11 +162,11 @@ public:
 };
 static constexpr DbRules s_event = {
     .list = DbListSource::NUMERICAL,
-    .isRestrictedByFrontEnd = true,
+    .hasExcludableValues = true,
     .accessRules = g_dbPrinting,
     .triggers = {DB_ID_PRINTERINDEXINCREMENT, DB_ID_PRINTERINDEXRESET}};
-using CPRINTERINDEXINCREMENT = CDbCounterEvent;
-using CPRINTERINDEXRESET = CDbCounterEvent;
+using CPRINTERINDEXINCREMENT = CDbCounterTrigger;
+using CPRINTERINDEXRESET = CDbCounterTrigger;
 DB_CLASS(PRINTERINDEXINCREMENT, s_event)
 DB_CLASS(PRINTERINDEXRESET, s_event)
 
@@ -195,9 +195,10 @@ public:
     using CDbPrintedTextSetting::Validate;
     EDBSTS Validate(EDBID_WINDOW a_window, const char* a_text) override
     {
-        const auto most = static_cast<int>(GetSizetMaxString());
-        if (!CDbIa::IsValidationOff() && DbCountCharacters(a_text) > most) {
-            OS_LOG_ERROR("Length would exceed maximum allowed %d characters by message.", most);
+        const auto maxLength = static_cast<int>(GetSizetMaxString());
+        if (!CDbIa::IsValidationOff() && DbCountCharacters(a_text) > maxLength) {
+            OS_LOG_ERROR("Length would exceed maximum allowed %d characters by message.",
+                         maxLength);
             DbGetDatabase().SetLastPrinterError("E_EXCEEDSMAXIMUM");
         }
         return CDbPrintedTextSetting::Validate(a_window, a_text);
@@ -333,19 +334,19 @@ private:
     {
         const OsGuard guard(g_dbLock); // required by DbSetting::GetValueList
         const std::string codes = GetCurrentStringNoCallback();
-        const size_t most = GetSizetMaxString();
+        const size_t maxLength = GetSizetMaxString();
         const size_t count =
             DbGetDatabase().IsIdSupported(DB_ID_IMAGEADDRESS)
                 ? std::max<size_t>(
                       DbGetSetting(DB_ID_PRINTERIMAGEADDRESSLEVEL).GetValueList().size(), 1)
                 : 1;
-        const size_t length = most / count;
-        if (codes.size() < most && codes.size() == length) {
+        const size_t length = maxLength / count;
+        if (codes.size() < maxLength && codes.size() == length) {
             OS_LOG_DEBUG("Convert print string from non-IA to IA. before: %s", codes.c_str());
             CopyCurrentString((std::string((count - 1) * length, 'Z') + codes).c_str());
             OS_LOG_DEBUG("Convert print string from non-IA to IA. afer: %s",
                          GetCurrentStringNoCallback());
-        } else if (codes.size() > most && length != 0 && codes.size() % length == 0) {
+        } else if (codes.size() > maxLength && length != 0 && codes.size() % length == 0) {
             OS_LOG_DEBUG("Convert print string from IA to non-IA. before: %s", codes.c_str());
             std::string last = codes.substr(codes.size() - length);
             if (last.find_first_of("ABCD") != last.npos) {

@@ -29,7 +29,7 @@ static constexpr EDBID s_sensors[] = {
     DB_ID_ULTRASONICSENSORLEFT, DB_ID_ULTRASONICSENSORLEFTCENTER, DB_ID_ULTRASONICSENSORCENTER,
     DB_ID_ULTRASONICSENSORRIGHTCENTER, DB_ID_ULTRASONICSENSORRIGHT};
 static constexpr DbAccessRule s_notThere =
-    Unless(AnyValueOf(DB_ID_ULTRASONICSENSITIVITY), DB_ACCESS_UNDEFINED);
+    Unless(HasAnyValue(DB_ID_ULTRASONICSENSITIVITY), DB_ACCESS_UNDEFINED);
 static constexpr DbAccessRule s_isSensorOff = {Is(DB_ID_ULTRASONICSENSITIVITY_ENUM_NONE)};
 
 // The setting for one of the ultrasonic sensors. At least one sensor must be on.

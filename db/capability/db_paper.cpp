@@ -28,4 +28,4 @@ DB_RULES(BACKGROUNDPLATEN, {.requiredKeys = {"modeldirectoryflatbed"},
                             .list = DbListSource::FILTERED,
                             .minCount = 2,
                             .accessBelowMinCount = DB_ACCESS_READONLY,
-                            .isRestrictedByFrontEnd = true})
+                            .hasExcludableValues = true})

@@ -31,7 +31,7 @@ public:
 };
 static constexpr DbRules s_action = {.list = DbListSource::NUMERICAL,
                                      .key = "patchtypeaction",
-                                     .isRestrictedByFrontEnd = true,
+                                     .hasExcludableValues = true,
                                      .triggers = {DB_ID_PATCHTYPE10, DB_ID_PATCHTYPE11,
                                                   DB_ID_PATCHTYPE12, DB_ID_PATCHTYPE13,
                                                   DB_ID_PATCHTYPE14, DB_ID_PATCHTYPE15}};

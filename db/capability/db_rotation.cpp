@@ -22,7 +22,7 @@ DB_CLASS(
      .valueRules =
          {{OnAnyCamera(Is(DB_ID_CROPPINGMODE_ENUM_TRANSPORT, DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)),
            DB_ID_AUTOMATICDESKEW_ENUM_FALSE, g_dbIsCroppingModeChanging},
-          {OnAnyCamera(AnyValueOf(DB_ID_CROPPINGMODE)), DB_ID_AUTOMATICDESKEW_ENUM_TRUE,
+          {OnAnyCamera(HasAnyValue(DB_ID_CROPPINGMODE)), DB_ID_AUTOMATICDESKEW_ENUM_TRUE,
            g_dbIsCroppingModeChanging},
           {OnAnyCamera(g_dbIsEdgeFound), DB_ID_AUTOMATICDESKEW_ENUM_TRUE,
            Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)}, // CONTINUOUS is on or off for all cameras

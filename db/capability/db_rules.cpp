@@ -26,7 +26,7 @@ static inline bool IsMetByValue(const DbCondition& a_condition, const CDbDatum& 
     return a_condition.isNegated;
 }
 
-bool DbCondition::IsMetBy(const CDbDatum& a_setting) const
+bool DbCondition::Matches(const CDbDatum& a_setting) const
 {
     return a_setting.GetId() == id && IsMetByValue(*this, a_setting);
 }
@@ -81,7 +81,7 @@ bool DbIsCroppingModeChanging(const CDbDatum& a_cameraSetting)
 
 // ---- Adaptation to the model
 
-bool DbCheckModelSupport(CDbDatum& a_setting, const DbRules& a_rules)
+bool DbCheckRequiredKeys(CDbDatum& a_setting, const DbRules& a_rules)
 {
     const auto exists = [](const char* a_key) {
         return DbGetDatabase().Config().Exists(a_key) ||
@@ -96,7 +96,7 @@ bool DbCheckModelSupport(CDbDatum& a_setting, const DbRules& a_rules)
     return hasKeys;
 }
 
-bool DbAdaptListIfSupported(CDbEnum& a_enum, const DbRules& a_rules)
+bool DbAdaptListToModel(CDbEnum& a_enum, const DbRules& a_rules)
 {
     const DbLookup2* const lookup = a_enum.GetLookupRecord();
     if (a_rules.list == DbListSource::ALL || lookup == nullptr) {
@@ -133,7 +133,7 @@ bool DbAdaptListIfSupported(CDbEnum& a_enum, const DbRules& a_rules)
     return a_enum.IsSupported();
 }
 
-bool DbAdaptLimitsIfSupported(CDbRange& a_range, const DbRules& a_rules)
+bool DbAdaptLimitsToModel(CDbRange& a_range, const DbRules& a_rules)
 {
     const std::string name = a_rules.limitsName == nullptr ? "" : a_rules.limitsName;
     if (!name.empty() && DbGetDatabase().Config().Exists(name + "_rangemax")) {
@@ -197,7 +197,7 @@ void DbApplyAccessRules(CDbDatum& a_setting, const DbRules& a_rules)
 static void ApplyValueRules(CDbDatum& a_setting, const DbRules& a_rules, const CDbDatum& a_changed)
 {
     for (const DbValueRule& follow : a_rules.valueRules) {
-        if (follow.change.id == a_changed.GetId() && follow.change.IsMetBy(a_changed) &&
+        if (follow.change.id == a_changed.GetId() && follow.change.Matches(a_changed) &&
             IncludesCamera(follow.change.cameraScope, a_setting.GetBin(), a_changed.GetBin()) &&
             follow.condition.IsTrueFor(a_setting)) {
             if (follow.reason != nullptr) {

@@ -50,14 +50,14 @@ struct DbCondition {
     bool requiresChangeable = false; // also requires that the setting can be changed now
     DbCameraScope cameraScope = DbCameraScope::OWN;
     // A condition in code. If it is null, it counts as true.
-    bool (*customCheck)(const CDbDatum& a_asking) = nullptr;
+    bool (*customCheck)(const CDbDatum& a_ruleOwner) = nullptr;
 
     // Returns true if the condition is met. a_ruleOwner is the setting whose rule contains the
     // condition. If a_ruleOwner is a machine setting and the condition checks a setting of cameras,
     // one camera that meets the condition is enough.
     bool IsTrueFor(const CDbDatum& a_ruleOwner) const;
     // Returns true if a_setting is the setting of this condition and has a matching value.
-    bool IsMetBy(const CDbDatum& a_setting) const;
+    bool Matches(const CDbDatum& a_setting) const;
 };
 
 // Creates a condition: a setting has one of the given values. A constant such as
@@ -86,10 +86,10 @@ constexpr DbCondition Not(auto... a_values)
 // Creates a condition: the model supports the setting a_id. The value of the setting doesn't
 // matter. If DbValueRule::change contains this condition, the rule applies to every change of the
 // setting.
-constexpr DbCondition AnyValueOf(EDBID a_id) { return {a_id}; }
-// Creates a condition that the function a_check checks. a_asking is the setting whose rule contains
-// the condition.
-constexpr DbCondition If(bool (*a_check)(const CDbDatum& a_asking))
+constexpr DbCondition HasAnyValue(EDBID a_id) { return {a_id}; }
+// Creates a condition that the function a_check checks. a_ruleOwner is the setting whose rule
+// contains the condition.
+constexpr DbCondition If(bool (*a_check)(const CDbDatum& a_ruleOwner))
 {
     return {.customCheck = a_check};
 }
@@ -196,7 +196,7 @@ struct DbRules {
     // Only has an effect for machine settings whose row has keys, a `list` or `access`: if true,
     // the model and the front end can exclude values from the list (see CDbEnum::FixDefault). For
     // all other settings, they always can.
-    bool isRestrictedByFrontEnd = false;
+    bool hasExcludableValues = false;
 
     // Either these rules or the function `access` determine the access of the setting.
     std::initializer_list<DbAccessRule> accessRules = {};
@@ -226,9 +226,9 @@ struct DbRules {
 
 // Apply the parts of a row that depend on the model: the keys, the list of values, and the limits.
 // Return false if the model doesn't support the setting.
-bool DbCheckModelSupport(CDbDatum& a_setting, const DbRules& a_rules);
-bool DbAdaptListIfSupported(CDbEnum& a_enum, const DbRules& a_rules);
-bool DbAdaptLimitsIfSupported(CDbRange& a_range, const DbRules& a_rules);
+bool DbCheckRequiredKeys(CDbDatum& a_setting, const DbRules& a_rules);
+bool DbAdaptListToModel(CDbEnum& a_enum, const DbRules& a_rules);
+bool DbAdaptLimitsToModel(CDbRange& a_range, const DbRules& a_rules);
 // Do the work of FixAccess, ReactToChange, GetTriggerSettings, ReactsToAccessChanges and
 // ReactsToSettingOfCamera (see CDbDatum) for a setting with a row.
 void DbApplyAccessRules(CDbDatum& a_setting, const DbRules& a_rules);
@@ -250,16 +250,16 @@ public:
 
     void FixDefault() override
     {
-        bool isSupported = DbCheckModelSupport(*this, m_rules);
+        bool isSupported = DbCheckRequiredKeys(*this, m_rules);
         if constexpr (std::is_base_of_v<CDbEnum, Base>) {
-            isSupported = isSupported && DbAdaptListIfSupported(*this, m_rules);
+            isSupported = isSupported && DbAdaptListToModel(*this, m_rules);
         } else if constexpr (std::is_base_of_v<CDbRange, Base>) {
-            isSupported = isSupported && DbAdaptLimitsIfSupported(*this, m_rules);
+            isSupported = isSupported && DbAdaptLimitsToModel(*this, m_rules);
         }
         const bool hasRule = m_rules.requiredKeys.size() + m_rules.alternativeKeys.size() != 0 ||
                              m_rules.list != DbListSource::ALL || m_rules.access != nullptr;
         if (isSupported &&
-            (!hasRule || m_rules.isRestrictedByFrontEnd || DbIsCameraBin(this->GetBin()))) {
+            (!hasRule || m_rules.hasExcludableValues || DbIsCameraBin(this->GetBin()))) {
             Base::FixDefault();
         }
     }
@@ -282,9 +282,10 @@ public:
     {
         const bool isClosed =
             m_rules.unchangeableValue != 0 && this->GetAccess() != DB_ACCESS_READWRITE;
-        const int instead = isClosed                                     ? m_rules.unchangeableValue
-                            : m_rules.previewValue != 0 && DbIsPreview() ? m_rules.previewValue
-                                                                         : 0;
+        const int instead = isClosed ? m_rules.unchangeableValue
+                            : m_rules.previewValue != 0 && DbIsPreviewModeOn()
+                                ? m_rules.previewValue
+                                : 0;
         if (instead != g_dbNotSent) {
             Base::MakeXml(instead == 0 ? a_value : instead, a_devices);
         }
@@ -298,7 +299,7 @@ private:
 
 // For DbHasTriggers: returns the class that defines a member function.
 template <class Function, class Class>
-Class* DbGetDefiningClass(Function Class::*);
+Class* DbDeduceClass(Function Class::*);
 // Returns false if the class T overrides ReactToChange, but names no settings to which it reacts.
 // It can name them in GetTriggerSettings or in its row.
 template <class T, class Base>
@@ -308,14 +309,14 @@ constexpr bool DbHasTriggers(const DbRules& a_rules = {})
         using Owner = std::remove_pointer_t<decltype(a_owner)>;
         return !std::is_same_v<Owner, CDbDatum> && !std::is_same_v<Owner, CDbRuleBased<Base>>;
     };
-    return !isOwn(decltype(DbGetDefiningClass(&T::ReactToChange)){}) ||
-           isOwn(decltype(DbGetDefiningClass(&T::GetTriggerSettings)){}) ||
+    return !isOwn(decltype(DbDeduceClass(&T::ReactToChange)){}) ||
+           isOwn(decltype(DbDeduceClass(&T::GetTriggerSettings)){}) ||
            a_rules.accessRules.size() + a_rules.valueRules.size() + a_rules.triggers.size() != 0;
 }
 
 // Returns true if the base class of a setting supports all rules in its row.
 template <class Base>
-constexpr bool DbIsRowValid(const DbRules& a_rules)
+constexpr bool DbAreRulesValid(const DbRules& a_rules)
 {
     const bool isList = std::is_base_of_v<CDbEnum, Base>;
     const bool isRange = std::is_base_of_v<CDbRange, Base>;
@@ -333,7 +334,7 @@ constexpr bool DbIsRowValid(const DbRules& a_rules)
     }
 #define DB_ROW(a_name, ...)                                                                        \
     static constexpr DbRules s_rules##a_name = __VA_ARGS__;                                        \
-    static_assert(DbIsRowValid<DbBase<DB_ID_##a_name>::Type>(s_rules##a_name),                     \
+    static_assert(DbAreRulesValid<DbBase<DB_ID_##a_name>::Type>(s_rules##a_name),                  \
                   "it has no such list or limits");
 
 // Each setting is defined with one of these macros:

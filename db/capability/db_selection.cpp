@@ -12,7 +12,7 @@ void CDbSelection::ReactToChange(const CDbDatum& a_changed)
     const EDBID id = a_changed.GetId();
     if (&a_changed == this) {
         UpdateProfileMark();
-    } else if (id == GetId() && a_changed.GetBin() == DbOtherImageSameSide(GetBin())) {
+    } else if (id == GetId() && a_changed.GetBin() == DbGetCameraForOtherImageType(GetBin())) {
         CopySelectionFrom(a_changed);
     } else if ((id == DB_ID_INPUTDOCUMENT || id == DB_ID_SIDESDIFFERENT) &&
                Is(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED).IsTrueFor(*this) &&

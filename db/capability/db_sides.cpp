@@ -31,7 +31,7 @@ public:
             }
         } else if (a_changed.GetId() == DB_ID_PAPERSOURCE) {
             // A flatbed only scans the front.
-            const bool isFlatbed = Is(DB_ID_PAPERSOURCE_ENUM_FLATBED).IsMetBy(a_changed);
+            const bool isFlatbed = Is(DB_ID_PAPERSOURCE_ENUM_FLATBED).Matches(a_changed);
             const bool wasFlatbed = GetCurrentItemCount() == 1;
             SetCurrentList(isFlatbed ? std::vector<int>{FRONT} : DefaultList());
             if (wasFlatbed && !isFlatbed) {
@@ -47,7 +47,7 @@ private:
     static int GetScannedSides()
     {
         const auto isOn = [](EDBBIN a_bin) {
-            return DbIsCameraOn(0, a_bin) || DbIsCameraOn(0, DbOtherImageSameSide(a_bin));
+            return DbIsCameraOn(0, a_bin) || DbIsCameraOn(0, DbGetCameraForOtherImageType(a_bin));
         };
         return !isOn(DB_BIN_BITONAL_REAR) ? FRONT : isOn(DB_BIN_BITONAL_FRONT) ? BOTH : REAR;
     }

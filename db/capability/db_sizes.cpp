@@ -63,7 +63,7 @@ private:
 };
 DB_CLASS(SUPPORTEDSIZES,
          {.accessRules = {Unless(If([](const CDbDatum&) {
-                                     return g_dbIsFramed.IsMetBy(*DbGetSetting(DB_ID_CROPPINGMODE));
+                                     return g_dbIsFramed.Matches(*DbGetSetting(DB_ID_CROPPINGMODE));
                                  }),
                                  DB_ACCESS_READWRITEDISABLED)},
           .triggers = {DB_ID_CROPPINGMODE, DB_ID_FRAMEHEIGHT, DB_ID_FRAMEWIDTH, DB_ID_FRAMEXOFFSET,
@@ -78,7 +78,7 @@ public:
 
     void FixDefault() override
     {
-        if (!DbCheckModelSupport(*this, {.requiredKeys = {"snaptosize"}})) {
+        if (!DbCheckRequiredKeys(*this, {.requiredKeys = {"snaptosize"}})) {
             return;
         }
         SetSelectionList(true);
@@ -129,7 +129,7 @@ private:
     void SelectUsualSizes()
     {
         std::vector<int> sizes = {DB_ID_SNAPTOSIZE_ENUM_USLEDGER, DB_ID_SNAPTOSIZE_ENUM_USLETTER};
-        if (DbIsMetric()) {
+        if (DbUsesMetricUnits()) {
             sizes = {DB_ID_SNAPTOSIZE_ENUM_A3, DB_ID_SNAPTOSIZE_ENUM_A4};
         }
         std::erase_if(sizes, [this](int a_paperSize) { return !HasDefaultItem(a_paperSize); });
@@ -145,7 +145,7 @@ private:
 };
 DB_RULES(SNAPTOSIZEENABLED, {.requiredKeys = {"snaptosize"}})
 DB_CLASS(SNAPTOSIZE, {.requiredKeys = {"snaptosize"},
-                      .isRestrictedByFrontEnd = true,
+                      .hasExcludableValues = true,
                       .accessRules = {Unless(AndChangeable(Is(DB_ID_SNAPTOSIZEENABLED_ENUM_TRUE)))},
                       .triggers = {DB_ID_SNAPTOSIZE}})
 
@@ -174,7 +174,7 @@ public:
     {
         const char* const forced = COsCfg::GetText(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_UNITS);
         const bool isMetric = strcasecmp(forced, "centimeters") == 0 ||
-                              (strcasecmp(forced, "inches") != 0 && DbIsMetric());
+                              (strcasecmp(forced, "inches") != 0 && DbUsesMetricUnits());
         SetDefaultLong(isMetric ? DB_ID_UNITS_ENUM_CENTIMETERS : DB_ID_UNITS_ENUM_INCHES);
         FixDefaultReset();
     }

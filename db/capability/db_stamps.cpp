@@ -113,7 +113,7 @@ public:
     {
         const EDBSTS status = s_isText ? DB_STS_SUCCESS : Base::Validate(a_window, a_value);
         return status == DB_STS_SUCCESS ? DbGetDatabase().ValidateStampTextStrings(
-                                              DbGetPrintedTextWith(this->GetId(), a_value))
+                                              DbGetPrintedTextAfterChange(this->GetId(), a_value))
                                         : status;
     }
 };

@@ -88,7 +88,7 @@ public:
     // The options of the simulator: those that users have selected, and those that the device
     // library offers.
     DbSimulatorOptions* GetSimulatorOptions() { return &m_simulatorOptions; }
-    DbSimulatorOptions* GetOfferedSimulatorOptions() { return &m_offeredSimulatorOptions; }
+    DbSimulatorOptions* GetAvailableSimulatorOptions() { return &m_availableSimulatorOptions; }
 
     // Defined in db_cdatabasefind.cpp.
 
@@ -264,10 +264,10 @@ public:
     // Defined in print/db_cdatabaseprint.cpp.
 
     // GetImprinterText returns the current content of the text that the imprinter prints, and
-    // GetStampedText that of the text that is stamped into images. The strings are valid until the
-    // caller releases the database lock.
+    // GetImageStampText that of the text that is stamped into images. The strings are valid until
+    // the caller releases the database lock.
     DbPrintedText GetImprinterText();
-    DbPrintedText GetStampedText();
+    DbPrintedText GetImageStampText();
     // Creates the lines that the imprinter prints. a_printedText contains a code for each part of
     // the text, and the values that the codes stand for. The lines contain the formats of the date
     // and the time, such as "YYYY-MM-DD", and not the date and the time themselves. Returns
@@ -323,7 +323,7 @@ public:
     EDBSTS SetCurrentWindowBin();
     // Turns on the cameras in a_windowBins, and turns off all others. The numbers are those that
     // DbGetWindowBin returns.
-    EDBSTS TurnOnOnlyCameras(const std::set<int>& a_windowBins);
+    EDBSTS SetEnabledCameras(const std::set<int>& a_windowBins);
     bool GetCameraEnable(int a_bin); // in the current window
     // Deletes a window for all cameras. a_windowBin stands for this window and any camera (see
     // DbGetWindowBin). The numbers of the following windows decrease by one. Returns
@@ -460,7 +460,7 @@ private:
     DbEcdoCustomSettings m_ecdoCustomSettings;
     DbDebugSettings m_debugSettings;
     DbSimulatorOptions m_simulatorOptions;
-    DbSimulatorOptions m_offeredSimulatorOptions;
+    DbSimulatorOptions m_availableSimulatorOptions;
 };
 
 // Selects the feeder or the flatbed while this object exists. Settings then write the values for

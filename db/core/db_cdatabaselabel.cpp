@@ -25,7 +25,7 @@ void CDatabase::UpdateLabels()
 {
     const OsGuard guard(g_dbLock);
     std::ignore = m_labels->Open(); // errors have been logged
-    m_labels->SetLabels(*m_lookup);
+    m_labels->CopyLabelsTo(*m_lookup);
     SetDeviceLabels(*m_lookup, DB_ID_COLORTABLE, m_colorTables);
     SetDeviceLabels(*m_lookup, DB_ID_ECDO, m_ecdo);
     SetDeviceLabels(*m_lookup, DB_ID_ECDOCUSTOM, m_ecdoCustom);

@@ -17,7 +17,7 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 
-static int GetIndexingFormat() { return DbGetNumber(DB_ID_INDEXINGFORMAT); }
+static int GetIndexingFormat() { return DbGetMachineValue(DB_ID_INDEXINGFORMAT); }
 
 bool CDbIa::UsesImageAddresses()
 {
@@ -27,7 +27,7 @@ bool CDbIa::UsesImageAddresses()
 bool CDbIa::IsLevelCounted(int a_level)
 {
     for (int id = DB_ID_IMAGEADDRESS_A; IsField(id); ++id) {
-        if (*DbGetString(id) == '0' + a_level) {
+        if (*DbGetMachineText(id) == '0' + a_level) {
             return true;
         }
     }
@@ -74,9 +74,10 @@ static EDBACCESS GetBatchCountAccess(const CDbDatum& a_setting)
 {
     const CDbDatum* const changed = CDbDatum::GetModified();
     const bool isSwitched = changed != nullptr && changed->GetId() == DB_ID_BATCHCOUNTENABLED;
-    const bool isCounted = DbGetNumber(DB_ID_PAGECOUNT) > 0 || DbGetNumber(DB_ID_XFERCOUNT) > 0;
+    const bool isCounted =
+        DbGetMachineValue(DB_ID_PAGECOUNT) > 0 || DbGetMachineValue(DB_ID_XFERCOUNT) > 0;
     return (isCounted && !isSwitched) ||
-                   DbGetNumber(DB_ID_BATCHCOUNTENABLED) != DB_ID_BATCHCOUNTENABLED_ENUM_TRUE
+                   DbGetMachineValue(DB_ID_BATCHCOUNTENABLED) != DB_ID_BATCHCOUNTENABLED_ENUM_TRUE
                ? DB_ACCESS_DISABLED
                : GetAccessForImageAddresses(a_setting);
 }
@@ -84,7 +85,7 @@ static EDBACCESS GetBatchCountAccess(const CDbDatum& a_setting)
 static EDBACCESS GetBatchSettingAccess(const CDbDatum& a_setting)
 {
     return !a_setting.IsSupported() ? DB_ACCESS_UNDEFINED
-           : DbGetNumber(DB_ID_BATCHCOUNTENABLED) == DB_ID_BATCHCOUNTENABLED_ENUM_FALSE
+           : DbGetMachineValue(DB_ID_BATCHCOUNTENABLED) == DB_ID_BATCHCOUNTENABLED_ENUM_FALSE
                ? DB_ACCESS_DISABLED
                : GetAccessForImageAddresses(a_setting);
 }
@@ -92,7 +93,7 @@ static EDBACCESS GetBatchSettingAccess(const CDbDatum& a_setting)
 static EDBACCESS GetPatchSettingAccess(const CDbDatum& a_setting)
 {
     return !a_setting.IsSupported() ? DB_ACCESS_UNDEFINED
-           : CDbIa::UsesImageAddresses() && DbGetNumber(DB_ID_PATCHCODEDETECTIONENABLED) !=
+           : CDbIa::UsesImageAddresses() && DbGetMachineValue(DB_ID_PATCHCODEDETECTIONENABLED) !=
                                                 DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE
                ? DB_ACCESS_DISABLED
                : GetAccessForImageAddresses(a_setting);
@@ -128,12 +129,12 @@ static constexpr Rule s_rules[] = {
     {DB_ID_BATCHSTARTFUNCTION, GetBatchSettingAccess, DbAdaptBatchStart, s_withoutValidation},
     {DB_ID_IMAGEADDRESS, GetAccessForImageAddresses, DbAdaptImageAddress, s_withoutValidation},
     {DB_ID_IMAGEADDRESSSCANNER, GetAccessForImageAddresses},
-    {DB_ID_IMAGEADDRESSTEMPLATES, GetAccessForImageAddresses, DbAdaptSelectedTemplate,
+    {DB_ID_IMAGEADDRESSTEMPLATES, GetAccessForImageAddresses, DbAdaptImageAddressTemplate,
      s_withoutValidation},
-    {DB_ID_IMAGEADDRESSTEMPLATES_PREV, GetCurrentAccess, DbAdaptPreviousTemplate,
+    {DB_ID_IMAGEADDRESSTEMPLATES_PREV, GetCurrentAccess, DbAdaptPreviousAddressTemplate,
      ReactionPause::FOR_PROFILES},
-    {DB_ID_IMAGEADDRESS_A, GetAccessForImageAddresses, DbAdaptAddressField, s_withoutValidation,
-     DB_ID_IMAGEADDRESS_D},
+    {DB_ID_IMAGEADDRESS_A, GetAccessForImageAddresses, DbAdaptImageAddressField,
+     s_withoutValidation, DB_ID_IMAGEADDRESS_D},
     {DB_ID_INDEXINGDOCUMENT, GetDocumentIndexAccess},
     {DB_ID_INDEXINGPRINTONPATCH, GetSheetIndexAccess},
     {DB_ID_INDEXINGSHEET, GetSheetIndexAccess, DbAdaptSheetIndex},
@@ -277,7 +278,7 @@ void CDbIa::FixDefault(CDbDatum& a_setting)
     }
 }
 
-void CDbIa::RecordCurrentAddress() { m_lastScannerAddress = DbGetString(DB_ID_IMAGEADDRESS); }
+void CDbIa::RecordCurrentAddress() { m_lastScannerAddress = DbGetMachineText(DB_ID_IMAGEADDRESS); }
 
 bool CDbIa::AcceptsScannerAddress(const char* a_scannerAddress)
 {
@@ -285,7 +286,7 @@ bool CDbIa::AcceptsScannerAddress(const char* a_scannerAddress)
         DbNormalizeScannerAddress(std::exchange(m_lastScannerAddress, a_scannerAddress));
     // The result is false if the address in the database has been changed, but not sent to the
     // scanner yet.
-    return known == DbNormalizeScannerAddress(DbGetString(DB_ID_IMAGEADDRESS)) &&
+    return known == DbNormalizeScannerAddress(DbGetMachineText(DB_ID_IMAGEADDRESS)) &&
            known != DbNormalizeScannerAddress(m_lastScannerAddress);
 }
 

@@ -134,13 +134,13 @@ void DbAdaptLevelToFollow(CDbDatum& a_levelToFollow, const CDbDatum& a_changed)
 
 std::string DbNormalizeScannerAddress(std::string_view a_address)
 {
-    constexpr size_t longest = 47;
+    constexpr size_t maxLength = 47;
     std::string address;
     for (int id = DB_ID_IMAGEADDRESS_A; CDbIa::IsField(id); ++id) {
         std::string_view part = a_address.substr(0, a_address.find('.'));
         const bool isLast = part.size() == a_address.size();
         a_address.remove_prefix(part.size() + (isLast ? 0 : 1));
-        if (*DbGetString(id) != 'F' && !part.empty()) {
+        if (*DbGetMachineText(id) != 'F' && !part.empty()) {
             part.remove_prefix(std::min(part.find_first_not_of(" 0"), part.size()));
             part = part.empty() ? "0" : part;
         }
@@ -150,7 +150,7 @@ std::string DbNormalizeScannerAddress(std::string_view a_address)
         }
         address += '.';
     }
-    address.resize(std::min(address.size(), longest));
+    address.resize(std::min(address.size(), maxLength));
     address.resize(address.find_last_not_of('.') + 1);
     return address;
 }
@@ -179,7 +179,7 @@ void DbAdaptImageAddress(CDbDatum& a_imageAddress, const CDbDatum& a_changed)
     }
 }
 
-void DbAdaptSelectedTemplate(CDbDatum& a_selectedTemplate, const CDbDatum& a_changed)
+void DbAdaptImageAddressTemplate(CDbDatum& a_selectedTemplate, const CDbDatum& a_changed)
 {
     const bool isOther =
         CDbIa::IsField(a_changed.GetId())
@@ -192,14 +192,14 @@ void DbAdaptSelectedTemplate(CDbDatum& a_selectedTemplate, const CDbDatum& a_cha
     }
 }
 
-void DbAdaptPreviousTemplate(CDbDatum& a_previousTemplate, const CDbDatum& a_changed)
+void DbAdaptPreviousAddressTemplate(CDbDatum& a_previousTemplate, const CDbDatum& a_changed)
 {
     if (a_changed.GetId() == DB_ID_IMAGEADDRESSTEMPLATES) {
         a_previousTemplate.StoreValue(a_changed.GetCurrentLongNoCallback());
     }
 }
 
-void DbAdaptAddressField(CDbDatum& a_addressField, const CDbDatum& a_changed)
+void DbAdaptImageAddressField(CDbDatum& a_addressField, const CDbDatum& a_changed)
 {
     if (const AddressTemplate* const chosen = FindNewTemplate(a_changed)) {
         StoreString(a_addressField, chosen->fields[a_addressField.GetId() - DB_ID_IMAGEADDRESS_A]);
@@ -235,7 +235,7 @@ static bool IsAddressFieldUsed(int a_fieldId)
     const EDBACCESS access = field.GetAccess();
     return (access == DB_ACCESS_READONLY || access == DB_ACCESS_READWRITE ||
             access == DB_ACCESS_ENABLED) &&
-           *DbGetString(a_fieldId) != '\0';
+           *DbGetMachineText(a_fieldId) != '\0';
 }
 
 // The printed text may contain the codes A to D for fields that the image address no longer has.

@@ -30,8 +30,8 @@ static std::vector<std::string> GetUsedFieldTemplates()
 {
     std::vector<std::string> fields;
     for (int id = DB_ID_IMAGEADDRESS_A; CDbIa::IsField(id); ++id) {
-        if (*DbGetString(id) != '\0') {
-            fields.emplace_back(DbGetString(id));
+        if (*DbGetMachineText(id) != '\0') {
+            fields.emplace_back(DbGetMachineText(id));
         }
     }
     return fields;
@@ -85,9 +85,9 @@ static EDBSTS ValidatePrintedLength(int a_fieldId, const std::string& a_fieldTem
 {
     const CDbDatum& sequence =
         CDbDatum::DbDatumFindQuick(0, DB_ID_PRINTERWRITESEQUENCESTRING, DB_BIN_MACHINE);
-    const std::string codes = DbGetString(DB_ID_PRINTERWRITESEQUENCESTRING);
-    const int most = static_cast<int>(sequence.GetSizetMaxString());
-    const size_t quarter = most / 4; // each quarter is printed as a separate line
+    const std::string codes = DbGetMachineText(DB_ID_PRINTERWRITESEQUENCESTRING);
+    const int maxLength = static_cast<int>(sequence.GetSizetMaxString());
+    const size_t quarter = maxLength / 4; // each quarter is printed as a separate line
     std::string printed;
     for (size_t i = 0; quarter > 0 && i < codes.size(); ++i) {
         std::string piece = a_fieldTemplate;
@@ -100,12 +100,12 @@ static EDBSTS ValidatePrintedLength(int a_fieldId, const std::string& a_fieldTem
         if ((i + 1) % quarter != 0) {
             continue;
         }
-        if (DbCountCharacters(printed) > most) {
+        if (DbCountCharacters(printed) > maxLength) {
             return LogAndRefuse(
                 "E_EXCEEDSMAXIMUMPRINTER",
                 "This would exceed the maximum allowed number of characters for printer "
                 "string %d.",
-                most);
+                maxLength);
         }
         printed.clear();
     }
@@ -118,7 +118,7 @@ static EDBSTS ValidateFieldTemplate(const CDbDatum& a_setting, const std::string
     int total = DbCountCharacters(a_fieldTemplate);
     for (int id = DB_ID_IMAGEADDRESS_A; CDbIa::IsField(id); ++id) {
         if (id != a_setting.GetId()) {
-            others.emplace_back(DbGetString(id));
+            others.emplace_back(DbGetMachineText(id));
             total += DbCountCharacters(others.back());
         }
     }
@@ -127,14 +127,15 @@ static EDBSTS ValidateFieldTemplate(const CDbDatum& a_setting, const std::string
             others, [=](const std::string& a_other) { return a_other.starts_with(a_level); });
     };
     constexpr int dots = 3;
-    const int most = static_cast<int>(a_setting.GetSizetMaxString());
+    const int maxLength = static_cast<int>(a_setting.GetSizetMaxString());
     const int mostOfAll =
         static_cast<int>(
             CDbDatum::DbDatumFindQuick(0, DB_ID_IMAGEADDRESS, DB_BIN_MACHINE).GetSizetMaxString()) -
         dots;
     const char* const text = a_fieldTemplate.c_str();
-    if (DbCountCharacters(a_fieldTemplate) > most) {
-        return LogAndRefuse("E_TOOLARGE9", "The field limit is %d characters (%s)", most, text);
+    if (DbCountCharacters(a_fieldTemplate) > maxLength) {
+        return LogAndRefuse("E_TOOLARGE9", "The field limit is %d characters (%s)", maxLength,
+                            text);
     }
     if (total > mostOfAll) {
         return LogAndRefuse("E_TOOLARGE27", "The total limit is %d characters", mostOfAll);

@@ -22,7 +22,7 @@ static constexpr std::string_view GetDeviceSuffix(EDBCONFIGTARGET a_device)
 // empty.
 class CDbConfig::Key {
 public:
-    static constexpr size_t ms_longest = 63; // in bytes; longer keys can't be stored
+    static constexpr size_t ms_maxLength = 63; // in bytes; longer keys can't be stored
 
     Key(std::string_view a_name, EDBCONFIGTARGET a_device, std::string_view a_suffix = {})
         : m_missing(a_name.empty() ? "a_szId" : nullptr)
@@ -78,7 +78,7 @@ CDbConfig::Entry* CDbConfig::FindOrAddEntry(const Key& a_key)
     if (place != m_entries.end() && place->first == a_key.GetName()) {
         return &place->second;
     }
-    if (a_key.GetName().size() > Key::ms_longest) {
+    if (a_key.GetName().size() > Key::ms_maxLength) {
         OS_LOG_SEVERE("cfg>>> unable to add item...<%s>", a_key.C());
         return nullptr;
     }
@@ -208,8 +208,8 @@ bool CDbConfig::EnumExists(std::string_view a_listName, std::string_view a_membe
     return ContainsKey({a_listName, a_device, s_member, a_member});
 }
 
-const char* CDbConfig::FindMemberName(Entries::const_iterator a_position,
-                                      const Key& a_listKey) const
+const char* CDbConfig::GetListMemberName(Entries::const_iterator a_position,
+                                         const Key& a_listKey) const
 {
     const bool isMember =
         a_position != m_entries.end() && a_position->first.starts_with(a_listKey.GetName());
@@ -220,7 +220,7 @@ const char* CDbConfig::EnumGetFirst(std::string_view a_listName, EDBCONFIGTARGET
 {
     const OsGuard guard(g_dbLock);
     const Key list(a_listName, a_device, s_member);
-    return CanSearchFor(list) ? FindMemberName(m_entries.lower_bound(list.GetName()), list)
+    return CanSearchFor(list) ? GetListMemberName(m_entries.lower_bound(list.GetName()), list)
                               : nullptr;
 }
 
@@ -233,14 +233,14 @@ const char* CDbConfig::EnumGetNext(std::string_view a_listName, std::string_view
         CanSearchFor(previous) ? m_entries.find(previous.GetName()) : m_entries.end();
     return place == m_entries.end()
                ? nullptr
-               : FindMemberName(std::next(place), {a_listName, a_device, s_member});
+               : GetListMemberName(std::next(place), {a_listName, a_device, s_member});
 }
 
-bool CDbConfig::HasValueRules(std::string_view a_settingKeyword) const
+bool CDbConfig::MayExcludeValues(std::string_view a_settingKeyword) const
 {
     const OsGuard guard(g_dbLock);
     const Key key("app_", DB_CONFIGTARGET_COMMON, a_settingKeyword);
-    return FindMemberName(m_entries.lower_bound(key.GetName()), key) != nullptr;
+    return GetListMemberName(m_entries.lower_bound(key.GetName()), key) != nullptr;
 }
 
 uint64_t CDbConfig::RangeGetMin(std::string_view a_rangeName, EDBCONFIGTARGET a_device) const

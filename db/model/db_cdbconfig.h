@@ -75,7 +75,7 @@ public:
     // CDbEnum::FixDefault). a_settingKeyword is the keyword of the setting in commands. The result
     // is also true if values are excluded for another setting whose keyword begins with
     // a_settingKeyword.
-    bool HasValueRules(std::string_view a_settingKeyword) const;
+    bool MayExcludeValues(std::string_view a_settingKeyword) const;
 
     // Return or set a limit of a range. a_rangeName is the name of the range. If a limit isn't set,
     // an error is logged, and the result is 0.
@@ -153,13 +153,13 @@ private:
     bool CanSearchFor(const Key& a_key) const OS_REQUIRES(g_dbLock);
     bool ContainsKey(const Key& a_key) const OS_REQUIRES(g_dbLock);
     const Entry* Read(const char* a_logPrefix, const Key& a_key) const OS_REQUIRES(g_dbLock);
-    const char* FindMemberName(Entries::const_iterator a_position, const Key& a_listKey) const
+    const char* GetListMemberName(Entries::const_iterator a_position, const Key& a_listKey) const
         OS_REQUIRES(g_dbLock);
 
     bool MergeModelDescription(const std::string& a_modelName) OS_REQUIRES(g_dbLock);
-    bool MergeConnectedModelDescription(const char* a_model) OS_REQUIRES(g_dbLock);
+    bool MergeDescriptionOfConnectedModel(const char* a_model) OS_REQUIRES(g_dbLock);
     bool MergeStoredInquiries(bool a_isDeviceOnline) OS_REQUIRES(g_dbLock);
-    bool MergeMaxSheetSize(const std::string& a_rangeName);
+    bool SetMaxSheetSize(const std::string& a_rangeName);
     void AddDerivedKeys();
 
     Entries m_entries OS_GUARDED_BY(g_dbLock);

@@ -57,7 +57,7 @@ private:
     static constexpr size_t ms_longestId = 63;
     // The number of rows at the beginning of ms_root whose elements can also occur in
     // <inquiryflatbed> and <stamp>.
-    static constexpr size_t ms_blockRows = 4;
+    static constexpr size_t ms_sharedRows = 4;
     static const Element ms_flag[];
     static const Element ms_friendlyName[];
     static const Element ms_device[];
@@ -118,7 +118,7 @@ const Reader::Element Reader::ms_root[] = {
     {"sortsize", &Reader::ReadSorting, {}},
     {"sortapp", &Reader::ReadSorting, {}},
     {"inquiryflatbed", &Reader::ReadFlatbed, {}},
-    {"stamp", &Reader::ReadStamp, {ms_root, ms_blockRows}},
+    {"stamp", &Reader::ReadStamp, {ms_root, ms_sharedRows}},
     {"devdevicelist", &Reader::ReadDeviceList, ms_flatbedViaAdf},
 };
 
@@ -254,7 +254,7 @@ bool Reader::ReadFlatbed(const OsXmlAtom& a_element)
     m_config.Add("inquiryflatbed");
     m_config.Add("metertypeenabled", DB_CONFIGTARGET_FLATBED);
     m_config.Add("calibrationtypeenabled", DB_CONFIGTARGET_FLATBED);
-    const bool isRead = ReadChildren(a_element, {ms_root, ms_blockRows});
+    const bool isRead = ReadChildren(a_element, {ms_root, ms_sharedRows});
     m_isFlatbed = wasFlatbed;
     return isRead;
 }

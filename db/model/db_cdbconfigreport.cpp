@@ -68,8 +68,8 @@ bool CDbConfig::ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
             OS_LOG_ERROR("cfg>>> must call LoadReportInquiry first...");
             return false;
         }
-        if (!MergeConnectedModelDescription(a_model) || !MergeStoredInquiries(a_isDeviceOnline) ||
-            !MergeMaxSheetSize("sheetheight") || !MergeMaxSheetSize("sheetwidth") ||
+        if (!MergeDescriptionOfConnectedModel(a_model) || !MergeStoredInquiries(a_isDeviceOnline) ||
+            !SetMaxSheetSize("sheetheight") || !SetMaxSheetSize("sheetwidth") ||
             (a_sorterReceiver && !m_feederInquiries.device.empty() &&
              !a_sorterReceiver(m_feederInquiries.device.c_str()))) {
             return false;
@@ -84,7 +84,7 @@ bool CDbConfig::ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
     return true;
 }
 
-bool CDbConfig::MergeConnectedModelDescription(const char* a_model)
+bool CDbConfig::MergeDescriptionOfConnectedModel(const char* a_model)
 {
     const char* model = a_model;
     if (model == nullptr) {
@@ -130,7 +130,7 @@ bool CDbConfig::MergeStoredInquiries(bool a_isDeviceOnline)
 
 // Sets the maximum width or height of the model's sheets: the maximum of the feeder or that of the
 // flatbed, whichever is larger.
-bool CDbConfig::MergeMaxSheetSize(const std::string& a_rangeName)
+bool CDbConfig::SetMaxSheetSize(const std::string& a_rangeName)
 {
     bool isKnown = false;
     uint64_t largest = 0;

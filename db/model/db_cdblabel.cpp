@@ -154,7 +154,7 @@ const DbLabel* CDbLabel::FindByIndex(size_t a_index) const
                                                                       : nullptr;
 }
 
-void CDbLabel::SetLabels(CDbLookup& a_lookup) const
+void CDbLabel::CopyLabelsTo(CDbLookup& a_lookup) const
 {
     constexpr const char* missing = "???";
     const std::span<const DbLabel> all =

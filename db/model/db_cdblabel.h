@@ -31,7 +31,7 @@ public:
     // Returns a text by its index in alphabetical order, or null after the last one.
     const DbLabel* FindByIndex(size_t a_index) const;
     // Sets the labels of all settings and values in a_lookup. A missing label becomes "???".
-    void SetLabels(CDbLookup& a_lookup) const;
+    void CopyLabelsTo(CDbLookup& a_lookup) const;
 
     // Writes all texts to the file TavLabel.txt in a_folder, or in the log folder if a_folder is
     // null.

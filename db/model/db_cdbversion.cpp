@@ -12,8 +12,8 @@
 
 void CDbVersion::Set(VersionIndex a_slot, const char* a_text)
 {
-    constexpr size_t longest = 511;
-    if (a_text == nullptr || std::strlen(a_text) > longest) {
+    constexpr size_t maxLength = 511;
+    if (a_text == nullptr || std::strlen(a_text) > maxLength) {
         OS_LOG_ERROR("this is no version...<%.64s>", OsStrOrDefault(a_text));
         return;
     }

@@ -37,7 +37,7 @@ static int GetModelMax(CDatabase& a_database, const char* a_rangeName,
 
 // ---- Paper sizes
 
-bool DbIsMetric()
+bool DbUsesMetricUnits()
 {
     constexpr int metric = 1;
     return g_poslocale != nullptr && g_poslocale->GetMeasurement() == metric;
@@ -45,7 +45,7 @@ bool DbIsMetric()
 
 int CDatabase::GetDefaultSupportedSizes()
 {
-    return DbIsMetric() ? DB_ID_SUPPORTEDSIZES_ENUM_A4 : DB_ID_SUPPORTEDSIZES_ENUM_USLETTER;
+    return DbUsesMetricUnits() ? DB_ID_SUPPORTEDSIZES_ENUM_A4 : DB_ID_SUPPORTEDSIZES_ENUM_USLETTER;
 }
 
 static int GetPaperWidth(int a_paperSize)
@@ -142,11 +142,12 @@ void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
         return;
     }
     const DbSetting sheet = DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST);
-    const int longest = sheet ? sheet->GetCurrentLong() : GetModelMax(*this, "sheetheight");
+    const int maxSheetLength = sheet ? sheet->GetCurrentLong() : GetModelMax(*this, "sheetheight");
     std::vector<int> fitting;
-    std::ranges::copy_if(
-        sizes->DefaultList(), std::back_inserter(fitting),
-        [longest](int a_paperSize) { return GetPaperHeight(a_paperSize) <= longest; });
+    std::ranges::copy_if(sizes->DefaultList(), std::back_inserter(fitting),
+                         [maxSheetLength](int a_paperSize) {
+                             return GetPaperHeight(a_paperSize) <= maxSheetLength;
+                         });
     if (!fitting.empty() && std::ranges::count(fitting, a_sizes->GetCurrentLong()) == 0) {
         a_sizes->StoreValue(fitting[0]);
     }
@@ -193,17 +194,17 @@ void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_canOn
     }
     const OsGuard guard(g_dbLock);
     auto& range = static_cast<CDbRange&>(a_range->GetBaseWindowObject());
-    int longest = DbGetMaxSheetLength();
-    if (a_canOnlyShrink && longest > range.GetMax()) {
+    int maxSheetLength = DbGetMaxSheetLength();
+    if (a_canOnlyShrink && maxSheetLength > range.GetMax()) {
         return;
     }
-    longest = std::min(longest, range.GetDefaultLimits().max);
+    maxSheetLength = std::min(maxSheetLength, range.GetDefaultLimits().max);
 
     const bool isFrame = range.GetId() == DB_ID_FRAMEHEIGHT || range.GetId() == DB_ID_FRAMEYOFFSET;
-    const int value = isFrame ? DbGetFrameValueWithinSheet(range, longest)
-                              : std::min(range.GetCurrentLong(), longest);
+    const int value = isFrame ? DbGetFrameValueWithinSheet(range, maxSheetLength)
+                              : std::min(range.GetCurrentLong(), maxSheetLength);
     // If the sheet is shorter than the minimum of the range, this fails and is logged.
-    std::ignore = range.SetCurrent(std::max(value, range.GetMin()), range.GetMin(), longest,
+    std::ignore = range.SetCurrent(std::max(value, range.GetMin()), range.GetMin(), maxSheetLength,
                                    range.GetLimits().step);
 }
 
@@ -252,7 +253,8 @@ void DbAdaptFramesToPaperSource(int a_oldPaperSource, int a_newPaperSource)
 
 void DbAdaptFramesToModel()
 {
-    MoveFramesToOtherDevice(DbGetNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED, true);
+    MoveFramesToOtherDevice(DbGetMachineValue(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED,
+                            true);
 }
 
 int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
@@ -380,7 +382,7 @@ bool CDatabase::IsCroppingBoxAlignmentCenter(int a_croppingMode)
 int CDatabase::GetCroppingForPreview(int a_croppingMode)
 {
     const OsGuard guard(g_dbLock);
-    if (!DbIsPreview()) {
+    if (!DbIsPreviewModeOn()) {
         OS_LOG_SEVERE("GetCroppingForPreview must only be called in preview state");
         return 0;
     }
@@ -405,9 +407,9 @@ int CDatabase::GetCroppingForPreview(int a_croppingMode)
 bool DbIsPreviewOfWholeSheet(int a_bin)
 {
     const OsGuard guard(g_dbLock);
-    return DbIsPreview() && DbGetDatabase().GetCroppingForPreview(
-                                DbGetSetting(DB_ID_CROPPINGMODE, a_bin, 0).GetNumber()) ==
-                                DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
+    return DbIsPreviewModeOn() && DbGetDatabase().GetCroppingForPreview(
+                                      DbGetSetting(DB_ID_CROPPINGMODE, a_bin, 0).GetNumber()) ==
+                                      DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
 }
 
 // A camera that is off also needs a frame if the scanner can switch to it.
@@ -427,7 +429,7 @@ bool CDatabase::IsDefinedCropbox(int a_bin)
     default:
         break;
     }
-    const EDBBIN other = DbOtherImageSameSide(static_cast<EDBBIN>(a_bin));
+    const EDBBIN other = DbGetCameraForOtherImageType(static_cast<EDBBIN>(a_bin));
     return GetCameraEnable(a_bin) ||
            DbGetSetting(DB_ID_TOGGLEPATCH).GetNumber() > DB_ID_TOGGLEPATCH_ENUM_NONE ||
            (GetCameraEnable(other) && (DbIsColorDetectionOn(a_bin) || DbIsColorDetectionOn(other)));
@@ -445,7 +447,7 @@ void CDatabase::ValidateSleeveDocument()
     }
     OS_LOG_DEBUG("Validating SleeveDocument 'Folded' State...");
     const auto hasBoth = [this](EDBBIN a_bin) {
-        return GetCameraEnable(a_bin) && GetCameraEnable(DbOtherImageSameSide(a_bin));
+        return GetCameraEnable(a_bin) && GetCameraEnable(DbGetCameraForOtherImageType(a_bin));
     };
     const bool isTwoSided =
         DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;

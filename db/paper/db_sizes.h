@@ -34,7 +34,7 @@ constexpr int DbGetFeederOfSource(int a_paperSource)
 }
 
 // Returns true if the user's country uses centimeters instead of inches.
-bool DbIsMetric();
+bool DbUsesMetricUnits();
 
 // Sets the paper sizes that a_sizes offers. They must fit on the model's largest sheet, and must
 // not be longer than the setting PHYSICALHEIGHTADJUST. The default is the usual size in the user's

@@ -190,10 +190,10 @@ EDBSTS CDatabase::ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
             return status;
         }
     }
-    const int most = length >= 80 && length < 250 ? length / 4 : length;
+    const int maxLength = length >= 80 && length < 250 ? length / 4 : length;
     for (const std::string& line : *a_lines) {
-        if (DbCountCharacters(line) > most) {
-            OS_LOG_ERROR("Print string exceeds maximum allowed %d.", most);
+        if (DbCountCharacters(line) > maxLength) {
+            OS_LOG_ERROR("Print string exceeds maximum allowed %d.", maxLength);
             SetLastPrinterError("E_EXCEEDSMAXIMUM");
             return DB_STS_BADVALUE;
         }
@@ -265,10 +265,10 @@ EDBSTS CDatabase::ValidateStampTextStrings(const DbPrintedText& a_printedText)
     if (status != DB_STS_SUCCESS) {
         return status;
     }
-    const int most = GetMaxCharacters(DB_ID_STAMPTEXTTEMPLATE);
+    const int maxLength = GetMaxCharacters(DB_ID_STAMPTEXTTEMPLATE);
     for (size_t line = 0; line < lines.size(); ++line) {
-        if (DbCountCharacters(lines[line]) > most) {
-            OS_LOG_ERROR("Stamp Text string %zu exceeds maximum length %d.", line, most);
+        if (DbCountCharacters(lines[line]) > maxLength) {
+            OS_LOG_ERROR("Stamp Text string %zu exceeds maximum length %d.", line, maxLength);
             SetLastPrinterError("E_EXCEEDSMAXIMUM");
             return DB_STS_BADVALUE;
         }
@@ -282,7 +282,7 @@ template <size_t Count>
 static void ReadConsecutiveStrings(std::array<const char*, Count>* a_strings, int a_firstId)
 {
     for (size_t i = 0; i < Count; ++i) {
-        (*a_strings)[i] = DbGetString(a_firstId + static_cast<int>(i));
+        (*a_strings)[i] = DbGetMachineText(a_firstId + static_cast<int>(i));
     }
 }
 
@@ -300,16 +300,16 @@ DbPrintedText CDatabase::GetImprinterText()
     };
     // Reading the indexes can call the device. Other texts may be set during the call, so the
     // pointers to the texts are taken afterwards.
-    fields.codes = DbGetString(DB_ID_PRINTERWRITESEQUENCESTRING);
+    fields.codes = DbGetMachineText(DB_ID_PRINTERWRITESEQUENCESTRING);
     ReadConsecutiveStrings(&fields.messages, DB_ID_PRINTERWRITESEQUENCEMESSAGE1);
     ReadConsecutiveStrings(&fields.addresses, DB_ID_IMAGEADDRESS_A);
     return fields;
 }
 
-DbPrintedText CDatabase::GetStampedText()
+DbPrintedText CDatabase::GetImageStampText()
 {
     DbPrintedText fields = {
-        .codes = DbGetString(DB_ID_STAMPTEXTTEMPLATE),
+        .codes = DbGetMachineText(DB_ID_STAMPTEXTTEMPLATE),
         .delimiter = DbGetSetting(DB_ID_STAMPTEXTDATEDELIMITER).GetNumber(),
         .dateFormat = DbGetSetting(DB_ID_STAMPTEXTDATEFORMAT).GetNumber(),
         .timeFormat = DbGetSetting(DB_ID_STAMPTEXTTIMEFORMAT).GetNumber(),
@@ -326,10 +326,10 @@ DbPrintedText CDatabase::GetStampedText()
 static DbPrintedText GetPrintedText(EDBID a_id)
 {
     return a_id < DB_ID_STAMPTEXTDATEDELIMITER ? DbGetDatabase().GetImprinterText()
-                                               : DbGetDatabase().GetStampedText();
+                                               : DbGetDatabase().GetImageStampText();
 }
 
-DbPrintedText DbGetPrintedTextWith(EDBID a_id, int a_newValue)
+DbPrintedText DbGetPrintedTextAfterChange(EDBID a_id, int a_newValue)
 {
     DbPrintedText fields = GetPrintedText(a_id);
     switch (a_id) {
@@ -356,7 +356,7 @@ DbPrintedText DbGetPrintedTextWith(EDBID a_id, int a_newValue)
     return fields;
 }
 
-DbPrintedText DbGetPrintedTextWith(EDBID a_id, const char* a_newText)
+DbPrintedText DbGetPrintedTextAfterChange(EDBID a_id, const char* a_newText)
 {
     DbPrintedText fields = GetPrintedText(a_id);
     if (a_id == DB_ID_PRINTERWRITESEQUENCESTRING || a_id == DB_ID_STAMPTEXTTEMPLATE) {

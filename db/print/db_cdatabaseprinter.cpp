@@ -156,11 +156,11 @@ static size_t GetMaxCodesLength()
 // the last of the four. The setting may then contain only this text.
 static std::string GetPrinterCodes(CDatabase& a_database)
 {
-    const std::string codes = DbGetString(DB_ID_PRINTERWRITESEQUENCESTRING);
+    const std::string codes = DbGetMachineText(DB_ID_PRINTERWRITESEQUENCESTRING);
     const size_t length = GetMaxCodesLength();
     const size_t place = GetPositionOfIndexCodes(a_database, length);
     const bool isForAll =
-        codes.size() <= length - place && DbGetNumber(DB_ID_PRINTERIMAGEADDRESSLEVEL) ==
+        codes.size() <= length - place && DbGetMachineValue(DB_ID_PRINTERIMAGEADDRESSLEVEL) ==
                                               DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_ALLLEVELS;
     return isForAll ? PadCodes(PadCodes("", place) + codes, length) : codes;
 }

@@ -1,5 +1,5 @@
-// DbGetPrintedTextWith: returns what a printed or stamped text would contain if a setting had a new
-// value. Settings use this to check the text before the value is set.
+// DbGetPrintedTextAfterChange: returns what a printed or stamped text would contain if a setting
+// had a new value. Settings use this to check the text before the value is set.
 
 #pragma once
 
@@ -9,5 +9,5 @@
 // Return what a text would contain if the setting a_id had the new value. If a_id is a setting of
 // stamps, this is the text that is stamped into images. Otherwise, it is the text that the
 // imprinter prints.
-DbPrintedText DbGetPrintedTextWith(EDBID a_id, int a_newValue);
-DbPrintedText DbGetPrintedTextWith(EDBID a_id, const char* a_newText);
+DbPrintedText DbGetPrintedTextAfterChange(EDBID a_id, int a_newValue);
+DbPrintedText DbGetPrintedTextAfterChange(EDBID a_id, const char* a_newText);

@@ -47,7 +47,7 @@ EDBSTS CDbProfileList::Load()
 
 // Creates the file that prevents other versions of the driver from copying older profiles to the
 // folder.
-static void MarkFolderAsCopied(const std::string& a_folder)
+static void PreventCopyOfOldProfiles(const std::string& a_folder)
 {
     const std::string mark = a_folder + "/profilescopied.txt";
     if (OsPathExists(a_folder) && !OsPathExists(mark)) {
@@ -60,7 +60,7 @@ void CDbProfileList::LoadProfileFiles()
     m_profiles.resize(1);
     GetBuiltInProfile().SetHidden(false);
     OsRestoreFolderAfterCrash(m_folders.user);
-    MarkFolderAsCopied(m_folders.user);
+    PreventCopyOfOldProfiles(m_folders.user);
     m_sharedSettings.Load(m_folders.user);
     LoadFolder(m_folders.installed, false);
     LoadFolder(m_folders.user, true);
@@ -96,7 +96,7 @@ void CDbProfileList::LoadFolder(const std::string& a_folder, bool a_isUserFolder
 {
     const size_t installed = m_profiles.size();
     OsForEachEntry(a_folder, [&](const OsFolderEntry& a_entry) {
-        if (OsIsUnfinishedFileName(a_entry.name)) {
+        if (OsIsTemporaryFileName(a_entry.name)) {
             OsDeleteIfAbandoned(a_entry.path);
         }
         if (!a_entry.name.ends_with(".profile") || a_entry.type != OS_FILETYPE_FILE) {
@@ -228,7 +228,7 @@ EDBSTS CDbProfileList::Select(CDbProfileItem& a_profile)
     m_current = &a_profile;
     m_stage = Stage::SELECTED;
     m_hasFileValues = true; // remains true if the next call throws an exception
-    ApplyAndGetChangedSettings(g_dbProfileSave, !a_profile.IsBuiltIn());
+    ApplyProfileAndGetChanges(g_dbProfileSave, !a_profile.IsBuiltIn());
     UpdateAfterProfileChange();
     // Rules may have changed some values of the profile. These don't count as changes by the user.
     DbMarkSettingsAsUnmodified();
@@ -268,16 +268,16 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_groupName, const char* a_path, i
         return DB_STS_FAILED;
     }
     m_hasFileValues = true;
-    std::vector<CDbDatum*> changed = ApplyAndGetChangedSettings(group, true);
+    std::vector<CDbDatum*> changed = ApplyProfileAndGetChanges(group, true);
     // Apply the file again, because it may have changed the size of the sheet. Some values, such as
     // frames, didn't fit the old size and were reduced.
     if (group.isAppliedOnTop && !changed.empty()) {
-        const std::vector<CDbDatum*> more = ApplyAndGetChangedSettings(group, true);
+        const std::vector<CDbDatum*> more = ApplyProfileAndGetChanges(group, true);
         changed.insert(changed.end(), more.begin(), more.end());
     }
     if (!group.isAppliedOnTop || std::ranges::any_of(changed, AffectsImagesDifferent)) {
         const int current = DbGetDatabase().GetWindowBin();
-        if (!DbIsCameraUsed(DbGetWindow(current), DbGetBin(current))) {
+        if (!DbIsCameraOnForPaperSource(DbGetWindow(current), DbGetBin(current))) {
             std::ignore = DbGetDatabase().SetCurrentWindowBin(); // logs failures
         }
         DbGetDatabase().FixImagesDifferent(true);
@@ -289,11 +289,11 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_groupName, const char* a_path, i
 }
 
 // Applies all values in m_document, and returns the settings that have changed. This can't fail,
-// because the file has been checked before. If a_usesDocument is false, applies the built-in values
-// instead. a_group determines whether the settings are reset first, and which sorting rules are
-// applied.
-std::vector<CDbDatum*> CDbProfileList::ApplyAndGetChangedSettings(const DbProfileGroup& a_group,
-                                                                  bool a_usesDocument)
+// because the file has been checked before. If a_usesProfileDocument is false, applies the built-in
+// values instead. a_group determines whether the settings are reset first, and which sorting rules
+// are applied.
+std::vector<CDbDatum*> CDbProfileList::ApplyProfileAndGetChanges(const DbProfileGroup& a_group,
+                                                                 bool a_usesProfileDocument)
 {
     const DbProfileStateScope state;
     CDbProfileShare::Values shared;
@@ -303,7 +303,7 @@ std::vector<CDbDatum*> CDbProfileList::ApplyAndGetChangedSettings(const DbProfil
         DbResetToBuiltInValues(false);
     }
     DbAppliedValues taken;
-    if (a_usesDocument) {
+    if (a_usesProfileDocument) {
         taken = DbApplyProfileValues(m_document, *m_current, m_folders);
         if (a_group.sortingScope != 0) {
             const OsXmlAtom* const element = m_document.FindSortingRules();

@@ -109,8 +109,8 @@ private:
     // Selects a profile. If its file can't be read, selects the built-in profile and returns the
     // error.
     EDBSTS SelectWithFallback(CDbProfileItem& a_profile);
-    std::vector<CDbDatum*> ApplyAndGetChangedSettings(const DbProfileGroup& a_group,
-                                                      bool a_usesDocument);
+    std::vector<CDbDatum*> ApplyProfileAndGetChanges(const DbProfileGroup& a_group,
+                                                     bool a_usesProfileDocument);
     bool IsProfileModified() const;
     bool HasUnsavedChanges() const { return m_hasFileValues || IsProfileModified(); }
     const char* GetProfileState(const CDbProfileItem& a_profile) const;
@@ -123,7 +123,7 @@ private:
     bool IsNewGraphic(const std::string& a_graphicPath) const;
     bool HasOnlyChangesOfSharedSettings() const;
     EDBSTS Save();
-    EDBSTS SaveInstalledProfile(const std::string& a_graphicPath);
+    EDBSTS SaveChangesToInstalledProfile(const std::string& a_graphicPath);
     EDBSTS SaveAsNewProfile(const std::string& a_name, const std::string& a_graphicPath);
     EDBSTS SaveAsCopy(const std::string& a_name, const std::string& a_graphicPath, bool a_isHidden);
     std::string ChoosePathForCopy(const std::string& a_profileId) const;

@@ -238,7 +238,7 @@ bool CDbProfileList::IsNewGraphic(const std::string& a_graphicPath) const
 }
 
 // Saves the changes to the current profile, which must be an installed one.
-EDBSTS CDbProfileList::SaveInstalledProfile(const std::string& a_graphicPath)
+EDBSTS CDbProfileList::SaveChangesToInstalledProfile(const std::string& a_graphicPath)
 {
     if (!m_current->isHidden && !IsNewGraphic(a_graphicPath)) {
         if (!HasUnsavedChanges()) {
@@ -268,7 +268,7 @@ EDBSTS CDbProfileList::Create(const char* a_name, const char* a_graphicPath)
     }
     const bool isCurrent = m_current->GetLocaleText() == name;
     if (isCurrent && m_current->isInstalled && !m_current->isInUserFolder) {
-        return SaveInstalledProfile(graphic);
+        return SaveChangesToInstalledProfile(graphic);
     }
     const bool isThere = isCurrent && !m_current->isHidden;
     if (isThere && !HasUnsavedChanges() && !IsNewGraphic(graphic)) {
@@ -288,7 +288,7 @@ EDBSTS CDbProfileList::Save()
     }
     return !HasAppliedProfile()        ? DB_STS_FAILED
            : m_current->isInUserFolder ? Write(*m_current, true)
-                                       : SaveInstalledProfile("");
+                                       : SaveChangesToInstalledProfile("");
 }
 
 // ---- Other changes

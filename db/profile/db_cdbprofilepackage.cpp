@@ -61,7 +61,7 @@ private:
     EOSSTS AddFileOrFolder(const OsWalkEntry& a_entry)
     {
         // Skip temporary files that are still being written. One of them may be the package itself.
-        if (OsIsUnfinishedFileName(fs::path(a_entry.path).filename().native())) {
+        if (OsIsTemporaryFileName(fs::path(a_entry.path).filename().native())) {
             return OS_STS_NOTHING;
         }
         if (a_entry.step == OsWalkStep::ENTER) {

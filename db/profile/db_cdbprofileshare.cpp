@@ -83,7 +83,7 @@ std::optional<CDbProfileShare::Values> CDbProfileShare::Read() const
         }
         if (const DbSetting setting = DbGetSetting(lookup->id)) {
             if (const std::optional<int> number =
-                    DbParseProfileNumber(*setting, document.Text(*value))) {
+                    DbParseProfileValue(*setting, document.Text(*value))) {
                 values[lookup->id] = *number;
             }
         }
@@ -167,14 +167,14 @@ void CDbProfileShare::Apply(const Values& a_keptValues) const
             continue;
         }
         const auto value = m_values.find(shared.id);
-        if (value != m_values.end() && DbApplyProfileNumber(*setting, value->second)) {
+        if (value != m_values.end() && DbStoreProfileValueIfSupported(*setting, value->second)) {
             continue;
         }
         if (value != m_values.end()) {
             OS_LOG_DEBUG("Discarding unsupported value from profile.share (using default)...%d %d",
                          shared.id, value->second);
         }
-        DbStoreProfileNumber(*setting, setting->GetDefaultLong());
+        DbStoreProfileValue(*setting, setting->GetDefaultLong());
     }
 }
 
@@ -184,6 +184,6 @@ void CDbProfileShare::ApplySharedValue(EDBID a_id) const
     const auto value = m_values.find(a_id);
     if (setting && IsShared(a_id) && value != m_values.end()) {
         // If the shared value isn't available now, the setting keeps its current value.
-        std::ignore = DbApplyProfileNumber(*setting, value->second);
+        std::ignore = DbStoreProfileValueIfSupported(*setting, value->second);
     }
 }

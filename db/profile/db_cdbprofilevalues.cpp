@@ -20,7 +20,7 @@
 
 // ---- Numbers
 
-std::optional<int> DbParseProfileNumber(const CDbDatum& a_setting, std::string_view a_text)
+std::optional<int> DbParseProfileValue(const CDbDatum& a_setting, std::string_view a_text)
 {
     if (a_setting.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
         if (a_text.empty()) {
@@ -35,7 +35,7 @@ std::optional<int> DbParseProfileNumber(const CDbDatum& a_setting, std::string_v
     return word == nullptr ? std::nullopt : std::optional(word->value);
 }
 
-void DbStoreProfileNumber(CDbDatum& a_setting, int a_value)
+void DbStoreProfileValue(CDbDatum& a_setting, int a_value)
 {
     a_setting.CopyCurrentLong(a_value);
     a_setting.SetProfilesLong(a_value);
@@ -54,7 +54,7 @@ static std::optional<int> FindNearestSupportedValue(CDbDatum& a_setting, int a_v
     return std::max(std::min(a_value, limits.max), limits.min);
 }
 
-bool DbApplyProfileNumber(CDbDatum& a_setting, int a_value)
+bool DbStoreProfileValueIfSupported(CDbDatum& a_setting, int a_value)
 {
     const std::optional<int> value = FindNearestSupportedValue(a_setting, a_value);
     if (!value) {
@@ -65,7 +65,7 @@ bool DbApplyProfileNumber(CDbDatum& a_setting, int a_value)
                      a_setting.GetName(), *value < a_value ? "down to Maximum" : "up to Minimum",
                      *value);
     }
-    DbStoreProfileNumber(a_setting, *value);
+    DbStoreProfileValue(a_setting, *value);
     return true;
 }
 
@@ -95,7 +95,7 @@ public:
         // The frames in the file were made for a paper source that this scanner doesn't have. Paper
         // may have another position in the source that is used instead.
         if (m_missingSource) {
-            DbAdaptFramesToPaperSource(*m_missingSource, DbGetNumber(DB_ID_PAPERSOURCE));
+            DbAdaptFramesToPaperSource(*m_missingSource, DbGetMachineValue(DB_ID_PAPERSOURCE));
         }
         if (HasFramesOfOtherFeeder()) {
             DbAdaptFramesToModel();
@@ -110,7 +110,7 @@ private:
     // has the same position with all models.
     bool HasFramesOfOtherFeeder() const
     {
-        return m_missingSource.value_or(DbGetNumber(DB_ID_PAPERSOURCE)) !=
+        return m_missingSource.value_or(DbGetMachineValue(DB_ID_PAPERSOURCE)) !=
                    DB_ID_PAPERSOURCE_ENUM_FLATBED &&
                std::ranges::count(m_applied.numbers, DB_ID_FRAMEXOFFSET, &CDbDatum::GetId) != 0 &&
                IsProfileOfOtherModel();
@@ -127,7 +127,7 @@ private:
     bool ApplyNumber(CDbDatum& a_setting, int a_value)
     {
         const int before = a_setting.GetCurrentLongNoCallback();
-        const bool isTaken = DbApplyProfileNumber(a_setting, a_value);
+        const bool isTaken = DbStoreProfileValueIfSupported(a_setting, a_value);
         if (isTaken) {
             m_applied.numbers.push_back(&a_setting);
         }
@@ -195,7 +195,7 @@ private:
         } else if (list != nullptr || text.size() > DbStringValues::ms_maxBytes) {
             OS_LOG_ERROR("Discarding unsupported value from profile...%d", a_id);
         } else if (datum->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
-            if (const std::optional<int> number = DbParseProfileNumber(*datum, text)) {
+            if (const std::optional<int> number = DbParseProfileValue(*datum, text)) {
                 ApplyNumber(*datum, *number);
             }
         } else {
@@ -223,7 +223,7 @@ private:
 
     void ApplyKeyword(CDbDatum& a_setting, std::string_view a_keyword)
     {
-        const std::optional<int> value = DbParseProfileNumber(a_setting, a_keyword);
+        const std::optional<int> value = DbParseProfileValue(a_setting, a_keyword);
         if (!value || !ApplyNumber(a_setting, *value)) {
             ApplySimilarValue(a_setting, std::string(a_keyword), value);
         }
@@ -265,11 +265,11 @@ private:
         if (!file.empty()) {
             a_setting.FixDefault(); // updates the list, because the file may be new
         }
-        const std::optional<int> value = DbParseProfileNumber(a_setting, file);
+        const std::optional<int> value = DbParseProfileValue(a_setting, file);
         if (!value || !ApplyNumber(a_setting, *value)) {
             OS_LOG_DEBUG("Changed STAMPGRAPHICFILENAME from %s to 'undefined'",
                          a_savedPath.c_str());
-            DbStoreProfileNumber(a_setting, 0);
+            DbStoreProfileValue(a_setting, 0);
         }
     }
 
@@ -282,9 +282,8 @@ private:
         };
         const auto word = std::ranges::find(s_words, a_savedNumber,
                                             &std::pair<std::string_view, const char*>::first);
-        const std::optional<int> value = word == std::end(s_words)
-                                             ? std::nullopt
-                                             : DbParseProfileNumber(a_setting, word->second);
+        const std::optional<int> value =
+            word == std::end(s_words) ? std::nullopt : DbParseProfileValue(a_setting, word->second);
         return value && ApplyNumber(a_setting, *value);
     }
 
@@ -296,11 +295,11 @@ private:
         const DbSetting response = DbGetSetting(DB_ID_TRANSPORTTIMEOUTRESPONSE);
         const DbSetting unique = DbGetSetting(DB_ID_ADFUNIQUE);
         if (response) {
-            DbStoreProfileNumber(*response, response->GetDefaultLong());
+            DbStoreProfileValue(*response, response->GetDefaultLong());
         }
         if (unique && !m_profile.isInUserFolder &&
             unique.GetNumber() == DB_ID_ADFUNIQUE_ENUM_TRUE) {
-            DbStoreProfileNumber(*unique, DB_ID_ADFUNIQUE_ENUM_FALSE);
+            DbStoreProfileValue(*unique, DB_ID_ADFUNIQUE_ENUM_FALSE);
         }
     }
 
@@ -313,7 +312,7 @@ private:
         }
         for (const CDbDatum* const camera : m_missingRearCameras) {
             ApplyNumber(*g_dbSettingTable.Get(camera->GetWindow(), DB_ID_CAMERAENABLE,
-                                              DbSameImageOtherSide(camera->GetBin())),
+                                              DbGetCameraOnOtherSide(camera->GetBin())),
                         DB_ID_CAMERAENABLE_ENUM_TRUE);
         }
     }
@@ -327,7 +326,7 @@ private:
         };
         const auto merge = place(DB_ID_IMAGEMERGE);
         const auto split = place(DB_ID_SPLITDOCUMENTCOUNT);
-        if (DbAreImagesMergedAndSplit() && merge != m_applied.numbers.end() &&
+        if (DbAreMergingAndSplittingSelected() && merge != m_applied.numbers.end() &&
             split != m_applied.numbers.end()) {
             (*std::min(merge, split))->SetAccess(DB_ACCESS_READWRITE);
             (*std::max(merge, split))->SetAccess(DB_ACCESS_READWRITEDISABLED);
@@ -344,7 +343,7 @@ private:
         for (const OsXmlAtom* item = a_list.FirstChild(); item != nullptr;
              item = item->NextSibling()) {
             const std::string word(m_document.Text(*item));
-            const std::optional<int> value = DbParseProfileNumber(a_setting, word);
+            const std::optional<int> value = DbParseProfileValue(a_setting, word);
             if (!value) {
                 OS_LOG_SEVERE("LookupLexiconEnum failed...edbid=%d <%s>", a_setting.GetId(),
                               word.c_str());
@@ -366,7 +365,7 @@ private:
         for (const int value : values) {
             a_setting.AddCurrentItem(value);
         }
-        DbStoreProfileNumber(a_setting, values[0]);
+        DbStoreProfileValue(a_setting, values[0]);
         RecordIfChanged(a_setting.CurrentList() != before, a_setting);
     }
 

@@ -34,10 +34,10 @@ void DbRunRulesForProfileValues(const DbAppliedValues& a_applied, bool a_isParti
 // Converts the text of a value in a profile to a number. For an enumeration, the text is a keyword.
 // For a range, it is a decimal number. Returns no value if the keyword is unknown or the number is
 // empty.
-std::optional<int> DbParseProfileNumber(const CDbDatum& a_setting, std::string_view a_text);
+std::optional<int> DbParseProfileValue(const CDbDatum& a_setting, std::string_view a_text);
 // Stores a number as the setting's current value and as the profile's value. If it is outside of
 // the limits of a range, the nearest limit is stored. Returns false if an enumeration doesn't offer
 // the value.
-bool DbApplyProfileNumber(CDbDatum& a_setting, int a_value);
-// Like DbApplyProfileNumber, but stores any value without checking it.
-void DbStoreProfileNumber(CDbDatum& a_setting, int a_value);
+bool DbStoreProfileValueIfSupported(CDbDatum& a_setting, int a_value);
+// Like DbStoreProfileValueIfSupported, but stores any value without checking it.
+void DbStoreProfileValue(CDbDatum& a_setting, int a_value);

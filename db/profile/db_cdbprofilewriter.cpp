@@ -199,7 +199,7 @@ std::string DbCreateProfileXml(const DbProfileGroup& a_group, const CDbProfileIt
         writer.AddHeader(std::string(a_group.name) + "-" + now, now,
                          a_group.isAppliedOnTop ? nullptr : &a_profile);
     }
-    const bool isSplitFirst = DbAreImagesMergedAndSplit() &&
+    const bool isSplitFirst = DbAreMergingAndSplittingSelected() &&
                               DbGetSetting(DB_ID_IMAGEMERGE).GetAccess() != DB_ACCESS_READWRITE;
     if (isSplitFirst) {
         writer.Add(*DbGetSetting(DB_ID_SPLITDOCUMENTCOUNT));

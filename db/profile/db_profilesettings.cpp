@@ -10,7 +10,7 @@
 #include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
 
-bool DbAreImagesMergedAndSplit()
+bool DbAreMergingAndSplittingSelected()
 {
     const DbSetting merge = DbGetSetting(DB_ID_IMAGEMERGE);
     const DbSetting split = DbGetSetting(DB_ID_SPLITDOCUMENTCOUNT);

@@ -37,7 +37,7 @@ inline bool DbIsInGroup(const CDbDatum& a_setting, unsigned a_groups)
 // Returns true if the settings for merging and for splitting images both have a value other than
 // "none". The setting that was changed first then disables the other one. Files must contain the
 // settings in this order, so that the same one is disabled when the profile is applied.
-bool DbAreImagesMergedAndSplit();
+bool DbAreMergingAndSplittingSelected();
 
 // While an object of this class exists, settings accept new values even if they are read-only or
 // disabled.

@@ -80,7 +80,7 @@ private:
     const TaskSender& m_sendToImaging;
     const TaskSender& m_sendToDevice;
 
-    const bool m_isPreview = DbIsPreview();
+    const bool m_isPreview = DbIsPreviewModeOn();
     const bool m_showsStampedRear = m_database.KeepStampingPreviewImageRear();
     // True for a preview that only delivers the image of the current camera.
     const bool m_isSingleImagePreview =
@@ -198,7 +198,7 @@ EOSSTS CDbSetup::SendSettingsOfSide(bool a_isRear)
     for (const EDBID id : g_dbCameraIds) {
         // Both cameras on a side have the same value, so only one of them is read. A model may lack
         // the color camera or the bitonal camera.
-        for (const EDBBIN bin : {DB_BIN_MACHINE, color, DbOtherImageSameSide(color)}) {
+        for (const EDBBIN bin : {DB_BIN_MACHINE, color, DbGetCameraForOtherImageType(color)}) {
             CDbDatum* const datum = CDbDatum::DbDatumFind(0, id, bin);
             if (datum != nullptr && datum->IsSupported()) {
                 Add(datum);
@@ -305,7 +305,7 @@ std::vector<std::string> CDbSetup::GetLastWindowIds() const
 {
     const std::vector<SheetImage> order = GetWindowOrder();
     const SheetImage last = order.empty() ? SheetImage{} : order.back();
-    const SheetImage other = {0, DbOtherImageSameSide(last.bin)};
+    const SheetImage other = {0, DbGetCameraForOtherImageType(last.bin)};
     const bool isChoice = last.window == 0 && order.size() > 1 && order.end()[-2] == other &&
                           !(DbIsCameraOn(0, last.bin) && DbIsCameraOn(0, other.bin));
     return order.empty() ? std::vector<std::string>()
@@ -376,7 +376,7 @@ bool CDbSetup::CanBeDelivered(const SheetImage& a_image) const
 {
     const auto& [window, bin] = a_image;
     return DbIsCameraOn(window, bin) ||
-           (window == 0 && DbIsCameraOn(window, DbOtherImageSameSide(bin)) &&
+           (window == 0 && DbIsCameraOn(window, DbGetCameraForOtherImageType(bin)) &&
             (DbIsColorDetectionOn(bin) || DbIsPatchTogglingOn() || m_isLearningDropoutColor));
 }
 
@@ -400,9 +400,9 @@ std::array<EDBBIN, 4> CDbSetup::GetCameraOrder() const
     if (windowBin) {
         const int listed = static_cast<const CDbEnum&>(*windowBin).GetCurrentItem(0);
         first = DbIsColorBin(DbGetBin(listed)) ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT;
-        first = m_isPreview && m_showsStampedRear ? DbSameImageOtherSide(first) : first;
+        first = m_isPreview && m_showsStampedRear ? DbGetCameraOnOtherSide(first) : first;
     }
-    return DbCamerasStartingWith(first);
+    return DbGetCamerasStartingWith(first);
 }
 
 void CDbSetup::Start(const char* a_command)

@@ -96,7 +96,7 @@ EDBSTS CDatabase::MakeXmlAddArgument(COsXmlTask* a_task, int a_id, int a_bin,
 static EDBBIN GetCameraOfSide(std::string_view a_sideKeyword)
 {
     const EDBBIN color = a_sideKeyword == "rear" ? DB_BIN_COLOR_REAR : DB_BIN_COLOR_FRONT;
-    return DbIsCameraOn(0, color) ? color : DbOtherImageSameSide(color);
+    return DbIsCameraOn(0, color) ? color : DbGetCameraForOtherImageType(color);
 }
 
 EDBSTS CDatabase::MakeXmlBarCodeSubCommand(COsXmlTask* a_task, const char* a_sideKeyword)
@@ -175,7 +175,7 @@ bool CDatabase::GetNeedSendWindowAdd(EDBBIN a_bin, EDBID_WINDOW a_window, const 
     const bool isGray = format == 0 || format == DB_ID_IMAGEFORMAT_ENUM_GRAY_8;
     *a_pixelType = !DbIsColorBin(a_bin) ? "bw" : isGray ? "gray_8" : "rgb_24";
     return DbIsCameraOn(a_window, a_bin) ||
-           (DbIsCameraOn(a_window, DbOtherImageSameSide(a_bin)) &&
+           (DbIsCameraOn(a_window, DbGetCameraForOtherImageType(a_bin)) &&
             (DbIsColorDetectionOn(a_bin) || DbIsPatchTogglingOn()));
 }
 
@@ -187,5 +187,5 @@ const char* CDatabase::GetPatchToggleState(EDBBIN a_bin)
         !DbIsCameraOn(window, a_bin)) {
         return "off";
     }
-    return DbIsCameraOn(window, DbOtherImageSameSide(a_bin)) ? "alwayson" : "on";
+    return DbIsCameraOn(window, DbGetCameraForOtherImageType(a_bin)) ? "alwayson" : "on";
 }

@@ -103,7 +103,7 @@ EOSSTS CDbSorter::SetCurrent(int a_featureScope, std::string_view a_xml)
         if (DbSortReader(*m_supportedValues, document, DbSortReadMode::RESTORE)
                 .Read(*block, rules) == DbSortReadResult::APPLIED) {
             DbSortUpdateAccessAndLimits(rules, *m_supportedValues);
-            DbSortClearCommandMarks(rules);
+            DbSortResetIsSetByCommand(rules);
             kept->rules = std::move(rules);
         } else {
             status = OS_STS_FAILED;

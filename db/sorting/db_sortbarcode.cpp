@@ -113,9 +113,9 @@ void SetRegionLimits(DbSortRule& a_rule, const CDbSortChoices& a_supportedValues
 {
     constexpr int smallest = 1200;
     constexpr int step = 12;
-    const DbSetting longest = DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST);
-    const int height = longest
-                           ? longest.GetNumber(DbValueKind::STORED)
+    const DbSetting maxSheetLength = DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST);
+    const int height = maxSheetLength
+                           ? maxSheetLength.GetNumber(DbValueKind::STORED)
                            : a_supportedValues.GetModelMax("sheetheight", DB_CONFIGTARGET_COMMON);
     const int width =
         std::max(height, a_supportedValues.GetModelMax("sheetwidth", DB_CONFIGTARGET_COMMON));

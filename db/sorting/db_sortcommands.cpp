@@ -75,7 +75,7 @@ bool ExecuteForFeature(const Task& a_task, const OsXmlAtom& a_element, DbSortFea
         a_reply->rules += DbSortCreateXml(edit.rules, a_task.supportedValues, edit.view);
     }
     a_reply->isBadValue = a_reply->isBadValue || edit.isBadValue;
-    DbSortClearCommandMarks(edit.rules);
+    DbSortResetIsSetByCommand(edit.rules);
     a_feature->rules = std::move(edit.rules);
     return true;
 }

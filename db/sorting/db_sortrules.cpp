@@ -107,10 +107,10 @@ void DbSortHideUnusedFollowingSettings(DbSortRule& a_rule, int a_modeIndex, int 
     }
 }
 
-void DbSortClearCommandMarks(DbSortRule& a_rule)
+void DbSortResetIsSetByCommand(DbSortRule& a_rule)
 {
     for (DbSortValue& value : a_rule.values) {
         value.isSetByCommand = false;
     }
-    std::ranges::for_each(a_rule.rules, DbSortClearCommandMarks);
+    std::ranges::for_each(a_rule.rules, DbSortResetIsSetByCommand);
 }

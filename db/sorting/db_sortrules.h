@@ -114,7 +114,7 @@ struct DbSortRuleKind {
     std::span<const DbSortSetting> settings;
     // Updates what depends on the values: the access of settings, and the limits of numbers whose
     // DbSortSetting::key is empty.
-    void (*update)(DbSortRule& a_rule, const DbSortContext& a_around);
+    void (*update)(DbSortRule& a_rule, const DbSortContext& a_context);
 
     const DbSortRuleKind* childKind = nullptr; // the kind of the rules in its list; null: no list
     // The name under which the scanner reports how many rules of this kind a list may contain.
@@ -149,7 +149,7 @@ void DbSortHideUnusedFollowingSettings(DbSortRule& a_rule, int a_modeIndex, int 
                                        int a_destinationIndex);
 
 // Resets DbSortValue::isSetByCommand in all values. Call this at the end of a command.
-void DbSortClearCommandMarks(DbSortRule& a_rule);
+void DbSortResetIsSetByCommand(DbSortRule& a_rule);
 
 // The kinds of the DbSortRule objects that contain all rules of a feature. The first setting of
 // such an object turns the feature on.

@@ -18,28 +18,28 @@ static EDBBIN MapCamera(EDBBIN a_bin, const EDBBIN (&a_bins)[4])
     return a_bin;
 }
 
-EDBBIN DbSameImageOtherSide(EDBBIN a_bin)
+EDBBIN DbGetCameraOnOtherSide(EDBBIN a_bin)
 {
     return MapCamera(
         a_bin, {DB_BIN_BITONAL_REAR, DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_REAR, DB_BIN_COLOR_FRONT});
 }
 
-EDBBIN DbOtherImageSameSide(EDBBIN a_bin)
+EDBBIN DbGetCameraForOtherImageType(EDBBIN a_bin)
 {
     return MapCamera(
         a_bin, {DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR, DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR});
 }
 
-EDBBIN DbOtherImageOtherSide(EDBBIN a_bin)
+EDBBIN DbGetCameraForOtherTypeAndSide(EDBBIN a_bin)
 {
     return MapCamera(
         a_bin, {DB_BIN_COLOR_REAR, DB_BIN_COLOR_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_BITONAL_FRONT});
 }
 
-std::array<EDBBIN, 4> DbCamerasStartingWith(EDBBIN a_first)
+std::array<EDBBIN, 4> DbGetCamerasStartingWith(EDBBIN a_first)
 {
-    return {a_first, DbOtherImageSameSide(a_first), DbSameImageOtherSide(a_first),
-            DbOtherImageOtherSide(a_first)};
+    return {a_first, DbGetCameraForOtherImageType(a_first), DbGetCameraOnOtherSide(a_first),
+            DbGetCameraForOtherTypeAndSide(a_first)};
 }
 
 static constexpr int s_cameras = DB_BIN_LAST - DB_BIN_BITONAL_FRONT; // cameras in each window

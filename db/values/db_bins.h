@@ -9,15 +9,15 @@
 
 // Returns the camera for the same image type on the other side, such as color rear for color front.
 // DB_BIN_MACHINE and DB_BIN_SEARCH are returned unchanged, also by the next two functions.
-EDBBIN DbSameImageOtherSide(EDBBIN a_bin);
+EDBBIN DbGetCameraOnOtherSide(EDBBIN a_bin);
 // Returns the camera for the other image type on the same side.
-EDBBIN DbOtherImageSameSide(EDBBIN a_bin);
+EDBBIN DbGetCameraForOtherImageType(EDBBIN a_bin);
 // Returns the camera for the other image type on the other side.
-EDBBIN DbOtherImageOtherSide(EDBBIN a_bin);
+EDBBIN DbGetCameraForOtherTypeAndSide(EDBBIN a_bin);
 // Returns all four cameras, beginning with a_first and the other camera on its side. The images of
 // a sheet arrive in this order. If a_first is off, callers use the first camera in this order that
 // is on.
-std::array<EDBBIN, 4> DbCamerasStartingWith(EDBBIN a_first);
+std::array<EDBBIN, 4> DbGetCamerasStartingWith(EDBBIN a_first);
 
 // Returns the value of the setting WINDOWBIN that stands for the camera a_bin in the window
 // a_window, or -1 if there is no such camera or window. There are two exceptions, for which the

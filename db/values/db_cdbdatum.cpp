@@ -160,7 +160,7 @@ void CDbDatum::ForceCurrentLong(int a_value)
         MarkDifferencesBetweenCameras();
     }
     if (m_id == DB_ID_CAMERAENABLE && m_window != 0) {
-        MarkDifferencesOfAllSettings();
+        MarkDifferencesOfCameraSettings();
     }
     OS_LOG_DEBUG("=== %s(%d,%d):%d was:%d", m_name, m_window, m_bin, m_current, m_previous);
 }
@@ -387,8 +387,9 @@ void CDbDatum::MarkDifferencesBetweenCameras()
     for (int window = 0; window < windows && !(isOtherSide && isOtherImage); ++window) {
         if (DbIsWindowUsed(window)) {
             const bool isOther = window != m_window && differs(window, m_bin);
-            isOtherSide = isOtherSide || isOther || differs(window, DbSameImageOtherSide(m_bin));
-            isOtherImage = isOtherImage || isOther || differs(window, DbOtherImageSameSide(m_bin));
+            isOtherSide = isOtherSide || isOther || differs(window, DbGetCameraOnOtherSide(m_bin));
+            isOtherImage =
+                isOtherImage || isOther || differs(window, DbGetCameraForOtherImageType(m_bin));
         }
     }
     MarkChanges(DB_NOTIFY_SIDES, isOtherSide);
@@ -397,7 +398,7 @@ void CDbDatum::MarkDifferencesBetweenCameras()
 
 // Called after a camera was turned on or off in one of the windows 1 to 10. Updates the marks for
 // differences of all settings of this camera that can differ between windows.
-void CDbDatum::MarkDifferencesOfAllSettings() const
+void CDbDatum::MarkDifferencesOfCameraSettings() const
 {
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
         CDbDatum* const datum =

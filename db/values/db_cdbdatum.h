@@ -137,7 +137,7 @@ public:
     int GetCurrentLongNoCallback() const { return m_current; }
     int GetDefaultLong() const { return m_baseWindowObject->m_default; }
     int GetPreviousLong() const { return m_previous; } // before the last change
-    int GetProfilesLong() const { return m_profile; }  // in the current profile
+    int GetProfileLong() const { return m_profile; }   // in the current profile
     void SetDefaultLong(int a_value) { m_default = a_value; }
     void SetProfilesLong(int a_value) { m_profile = a_value; }
     // StoreValue stores a value, marks the setting as changed, and sends the value to the device if
@@ -264,7 +264,7 @@ private:
     EDBACCESS ReplaceAccess(EDBACCESS a_newAccess);
     void CallDeviceCallback(EDBCALLBACK a_occasion) OS_REQUIRES(g_dbLock);
     void MarkDifferencesBetweenCameras();
-    void MarkDifferencesOfAllSettings() const;
+    void MarkDifferencesOfCameraSettings() const;
     bool IsValueDifferentFrom(const CDbDatum* a_otherCamera) const;
     EDBSTS ValidateString(const char* a_text, const char* a_argumentName) const;
     const char* GetStringMember(std::string DbStringValues::*a_member) const;

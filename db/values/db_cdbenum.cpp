@@ -198,7 +198,7 @@ void CDbEnum::ApplyListRule(const std::string& a_list)
 void CDbEnum::FixDefault()
 {
     const char* const word = GetLookupRecord() == nullptr ? "" : GetLookupRecord()->driverLexicon;
-    if (*word != '\0' && g_dbSettingTable.config->HasValueRules(word)) {
+    if (*word != '\0' && g_dbSettingTable.config->MayExcludeValues(word)) {
         const std::string ofModel = std::string("app_") + word;
         ApplyListRule(ofModel);
         ApplyListRule(ofModel + "_caller");

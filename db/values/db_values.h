@@ -8,7 +8,7 @@
 
 // Returns the string of a machine setting, or "" if the model doesn't support the setting. The
 // string is valid until the setting changes.
-inline const char* DbGetString(int a_id)
+inline const char* DbGetMachineText(int a_id)
 {
     const CDbDatum& datum = CDbDatum::DbDatumFindQuick(0, a_id, DB_BIN_MACHINE);
     return datum.IsSupported() ? datum.GetCurrentStringNoCallback() : "";
@@ -16,7 +16,7 @@ inline const char* DbGetString(int a_id)
 
 // Returns the number of a machine setting, or 0 if the model doesn't support the setting. The
 // device isn't called, so don't use this for settings whose value the device stores.
-inline int DbGetNumber(int a_id)
+inline int DbGetMachineValue(int a_id)
 {
     const CDbDatum* const datum = g_dbSettingTable.Get(0, a_id, DB_BIN_MACHINE);
     return datum != nullptr && datum->IsSupported() ? datum->GetCurrentLongNoCallback() : 0;
@@ -33,23 +33,23 @@ inline bool DbIsCameraOn(int a_window, int a_bin)
 
 // Returns true if the camera a_bin is on in a_window, and the paper source has this camera. A
 // flatbed has no rear cameras.
-inline bool DbIsCameraUsed(int a_window, int a_bin)
+inline bool DbIsCameraOnForPaperSource(int a_window, int a_bin)
 {
     return DbIsCameraOn(a_window, a_bin) &&
            !(DbIsRearBin(a_bin) &&
-             DbGetNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED);
+             DbGetMachineValue(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED);
 }
 
 // Finds a camera that is used: a_preferred if possible, otherwise another one in the order of
-// DbCamerasStartingWith. The current window is searched first, then all windows. Returns the camera
-// and its window as a value of the setting WINDOWBIN, or -1 if no camera is used.
+// DbGetCamerasStartingWith. The current window is searched first, then all windows. Returns the
+// camera and its window as a value of the setting WINDOWBIN, or -1 if no camera is used.
 inline int DbFindCameraOrSubstitute(EDBBIN a_preferred)
 {
-    const int current = DbGetNumber(DB_ID_WINDOW);
+    const int current = DbGetMachineValue(DB_ID_WINDOW);
     for (int place = -1; place < g_dbSettingTable.windowCount; ++place) {
         const int window = place < 0 ? current : place;
-        for (const EDBBIN bin : DbCamerasStartingWith(a_preferred)) {
-            if (DbIsCameraUsed(window, bin)) {
+        for (const EDBBIN bin : DbGetCamerasStartingWith(a_preferred)) {
+            if (DbIsCameraOnForPaperSource(window, bin)) {
                 return DbGetWindowBin(window, bin);
             }
         }
@@ -60,13 +60,13 @@ inline int DbFindCameraOrSubstitute(EDBBIN a_preferred)
 // Returns true if a scan would still deliver images if the camera a_bin were turned off in
 // a_window. If a_bin is omitted, all cameras of the window count as turned off, and not only the
 // current one.
-inline bool DbHasImagesWithoutCamera(int a_window, int a_bin = g_dbCurrentCameraOrWindow)
+inline bool DbHasImagesIfCameraIsOff(int a_window, int a_bin = g_dbCurrentCameraOrWindow)
 {
     for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
             const bool isLeft =
                 window != a_window || (a_bin != g_dbCurrentCameraOrWindow && bin != a_bin);
-            if (isLeft && DbIsCameraUsed(window, bin)) {
+            if (isLeft && DbIsCameraOnForPaperSource(window, bin)) {
                 return true;
             }
         }
@@ -125,7 +125,7 @@ inline bool DbIsPatchTogglingOn()
     return mode > DB_ID_TOGGLEPATCH_ENUM_NONE && mode != DB_ID_TOGGLEPATCH_ENUM_DETECTONLY;
 }
 
-inline bool DbIsPreview()
+inline bool DbIsPreviewModeOn()
 {
     return DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE;
 }

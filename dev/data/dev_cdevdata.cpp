@@ -13,7 +13,7 @@
 bool CDevData::DataEntry(const char* a_task, const char** a_reply, CDev* a_driverSession)
 {
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<CALLER2DRV>%s</CALLER2DRV>", a_task);
-    const bool isLast = m_taskProcessor.ProcessTaskAndCheckClosed(a_task, a_driverSession);
+    const bool isLast = m_taskProcessor.ProcessTaskAndCheckIfLast(a_task, a_driverSession);
     *a_reply = m_taskProcessor.GetReply();
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<DRV2CALLER>%s</DRV2CALLER>", *a_reply);
     return isLast;

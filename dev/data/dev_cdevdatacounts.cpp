@@ -59,11 +59,11 @@ std::string DevReadAccumulatorsXml(const std::string& a_dataFolder)
 }
 
 EOSSTS DevWriteAccumulators(const DevDataFolderLock& a_folder, const DevAccumulators& a_counts,
-                            bool a_areAddedToStored)
+                            bool a_addsToStoredCounts)
 {
     const std::string path = GetAccumulatorsPath(a_folder.GetPath());
     std::string before;
-    if (a_areAddedToStored) {
+    if (a_addsToStoredCounts) {
         if (const EOSSTS status = Read(path, &before); status != OS_STS_SUCCESS) {
             return status; // the old counts can't be read, so don't replace them
         }

@@ -18,8 +18,8 @@ struct DevAccumulators {
 // are stored in a_dataFolder, the data folder of the scanner. Counts that were never stored are 0.
 std::string DevReadAccumulatorsXml(const std::string& a_dataFolder);
 
-// Stores the counts of a scanner's failures. If a_areAddedToStored is true, a_counts is added to
+// Stores the counts of a scanner's failures. If a_addsToStoredCounts is true, a_counts is added to
 // the stored counts. Otherwise, a_counts replaces them, and counts that are missing in a_counts
 // become 0.
 EOSSTS DevWriteAccumulators(const DevDataFolderLock& a_folder, const DevAccumulators& a_counts,
-                            bool a_areAddedToStored);
+                            bool a_addsToStoredCounts);

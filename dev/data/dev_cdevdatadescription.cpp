@@ -97,17 +97,17 @@ bool CDevData::GetLog(EGLI_TYPE a_layout, DeviceLog* a_log, CDatabase& a_databas
         facts.device["timedate"] = DbGetSetting(DB_ID_TIMEDATE).GetString();
     }
     const CDbConfig& config = a_database.Config();
-    DevAddInstalledVersions(part,
-                            config.Exists("modeldirectoryflatbed")
-                                ? OsStrOrDefault(config.GetString("modeldirectoryflatbed"))
-                                : "",
-                            &facts);
+    DevAddSoftwareVersions(part,
+                           config.Exists("modeldirectoryflatbed")
+                               ? OsStrOrDefault(config.GetString("modeldirectoryflatbed"))
+                               : "",
+                           &facts);
     {
         DevDataFolderLock folder;
         if (folder.Open(scanner.folder, scanner.serialNumber) != OS_STS_SUCCESS) {
             return false;
         }
-        DevFacts remembered = DevReadStoredFacts(folder.GetPath());
+        DevFacts remembered = DevReadFactsFromFolder(folder.GetPath());
         const bool isNews = std::ranges::any_of(meters, [&remembered](const auto& a_meter) {
             return remembered[a_meter.first] != a_meter.second;
         });

@@ -55,7 +55,7 @@ static std::string CreateDeviceElement(const std::string& a_descriptionFolder,
         OsPathExists(mark) ? IsOnlineFileOpen(mark) : HasRunningProcessId(a_usageFolder);
     const bool isBusy = isOnline && OsIsAnyScannerInUse(nullptr) != 0;
     const auto word = [](bool a_isTrue) { return a_isTrue ? "true" : "false"; };
-    DevScannerFacts facts = {.device = DevReadStoredFacts(a_descriptionFolder)};
+    DevScannerFacts facts = {.device = DevReadFactsFromFolder(a_descriptionFolder)};
     facts.device["serialnumber"] = a_serialNumber;
     facts.device.merge(a_installedVersions);
     return "\n\t<device>\n\t\t" + OsXmlCreateElement("deviceonline", word(isOnline)) + "\n\t\t" +
@@ -74,11 +74,11 @@ EOSSTS DevWriteDeviceList(const std::string& a_path)
         return status;
     }
     DevScannerFacts installed;
-    DevAddInstalledVersions(DB_ID_FIRMWARE_ENUM_ADF, "", &installed);
+    DevAddSoftwareVersions(DB_ID_FIRMWARE_ENUM_ADF, "", &installed);
     std::string list = "<devicelist>";
     OsForEachEntry(marks, [&](const OsFolderEntry& a_entry) {
         const std::string scanner = folder.GetPath(a_entry.name);
-        if (a_entry.type == OS_FILETYPE_FOLDER && !OsIsUnfinishedFileName(a_entry.name) &&
+        if (a_entry.type == OS_FILETYPE_FOLDER && !OsIsTemporaryFileName(a_entry.name) &&
             OsPathExists(scanner)) {
             list += CreateDeviceElement(scanner, a_entry.path, installed.device, a_entry.name);
         }

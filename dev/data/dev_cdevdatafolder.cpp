@@ -48,7 +48,7 @@ static bool IsValidFolderName(const std::string& a_serialNumber)
 
 EOSSTS DevDataFolderLock::Find(const std::string& a_modelFolder, const std::string& a_serialNumber)
 {
-    constexpr std::chrono::seconds longest(10);
+    constexpr std::chrono::seconds timeout(10);
     constexpr int step = 10;
     if (!IsValidFolderName(a_serialNumber)) {
         return OS_STS_BADARGUMENT;
@@ -58,7 +58,7 @@ EOSSTS DevDataFolderLock::Find(const std::string& a_modelFolder, const std::stri
     // If this fails, the lock file can't be opened below.
     std::ignore = COsFile::Create(m_path.c_str());
     const std::string lock = GetPath("data.lock");
-    const auto last = std::chrono::steady_clock::now() + longest;
+    const auto last = std::chrono::steady_clock::now() + timeout;
     EOSSTS status = OS_STS_SUCCESS;
     while ((status = m_lock.Open(lock.c_str(), OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_WRITE,
                                  OS_FILESHARE_NONE)) == OS_STS_FILEINUSE &&

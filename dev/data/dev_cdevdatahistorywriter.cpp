@@ -306,10 +306,10 @@ std::string CreateScanRecord(Start* a_header, const DevScanResult& a_result)
             AppendCountItem(&bytes, item, count);
         }
     }
-    constexpr size_t longest = 255;
+    constexpr size_t maxLength = 255;
     const std::string user = OsStrOrDefault(g_poscfg->InfoGetString(OS_CFGINFO_OS_USERNAME));
     if (!user.empty()) {
-        AppendTextItem(&bytes, DEV_HISTORY_USER, std::string_view(user).substr(0, longest));
+        AppendTextItem(&bytes, DEV_HISTORY_USER, std::string_view(user).substr(0, maxLength));
     }
     bytes += DEV_HISTORY_STATUS;
     return bytes += static_cast<char>(a_result.status);

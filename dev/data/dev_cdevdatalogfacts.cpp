@@ -227,8 +227,8 @@ static std::string GetTwainVersion()
     return GetFileVersion(OsPathExists(source) ? source : folder + model + ".ds");
 }
 
-void DevAddInstalledVersions(EDBID_FIRMWARE a_device, const std::string& a_flatbedFolder,
-                             DevScannerFacts* a_facts)
+void DevAddSoftwareVersions(EDBID_FIRMWARE a_device, const std::string& a_flatbedFolder,
+                            DevScannerFacts* a_facts)
 {
     static constexpr std::pair<const char*, const char*> s_programs[] = {
         {"versionui", "pellogui.exe"},
@@ -259,7 +259,7 @@ void DevAddInstalledVersions(EDBID_FIRMWARE a_device, const std::string& a_flatb
 
 // ---- Stored description
 
-DevFacts DevReadStoredFacts(const std::string& a_folder)
+DevFacts DevReadFactsFromFolder(const std::string& a_folder)
 {
     std::string text;
     uid_t owner = 0;

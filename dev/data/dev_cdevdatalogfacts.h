@@ -19,9 +19,9 @@ bool DevQueryMeters(EDBID_FIRMWARE a_device, CDatabase& a_database, CDev& a_sess
 // Adds the name and version of the installed driver package, and the versions of its programs, to
 // a_facts. a_flatbedFolder is the name of the folder with the flatbed's own software, or empty if
 // the flatbed has none.
-void DevAddInstalledVersions(EDBID_FIRMWARE a_device, const std::string& a_flatbedFolder,
-                             DevScannerFacts* a_facts);
+void DevAddSoftwareVersions(EDBID_FIRMWARE a_device, const std::string& a_flatbedFolder,
+                            DevScannerFacts* a_facts);
 
 // Returns the facts about a scanner that are stored in a_folder, the scanner's data folder. Facts
 // that aren't stored are empty.
-DevFacts DevReadStoredFacts(const std::string& a_folder);
+DevFacts DevReadFactsFromFolder(const std::string& a_folder);

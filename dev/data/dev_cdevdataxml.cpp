@@ -21,18 +21,18 @@ constexpr CDevDataXml::Command CDevDataXml::ms_commands[] = {
     {"setaccumulators", &CDevDataXml::SetAccumulators},
     {"export", &CDevDataXml::Export},
     {"import", &CDevDataXml::Import},
-    {"manageget", &CDevDataXml::ManageGet},
-    {"manageclear", &CDevDataXml::ManageClear},
-    {"debuginquiry", &CDevDataXml::DebugInquiry},
-    {"debugget", &CDevDataXml::DebugGet},
-    {"debugset", &CDevDataXml::DebugSet},
-    {"forceset", &CDevDataXml::ForceSet, true},
+    {"manageget", &CDevDataXml::ReportHistory},
+    {"manageclear", &CDevDataXml::DeleteHistory},
+    {"debuginquiry", &CDevDataXml::ReportDebugOptions},
+    {"debugget", &CDevDataXml::ReportDebugSettings},
+    {"debugset", &CDevDataXml::ChangeDebugSettings},
+    {"forceset", &CDevDataXml::ChangeIniKey, true},
 };
 
 CDevDataXml::CDevDataXml() = default;
 CDevDataXml::~CDevDataXml() = default;
 
-bool CDevDataXml::ProcessTaskAndCheckClosed(const char* a_task, CDev* a_driverSession)
+bool CDevDataXml::ProcessTaskAndCheckIfLast(const char* a_task, CDev* a_driverSession)
 {
     ++m_replyCount;
     m_taskId = COsXmlTask::GetTaskId(a_task);

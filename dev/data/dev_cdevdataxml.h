@@ -22,9 +22,9 @@ public:
     // Processes a task. Returns true if the task has closed the interface, usually with
     // <interfaceclose>. a_driverSession is the device session of the open driver, or null if no
     // driver is open.
-    bool ProcessTaskAndCheckClosed(const char* a_task, CDev* a_driverSession);
+    bool ProcessTaskAndCheckIfLast(const char* a_task, CDev* a_driverSession);
     // Returns the reply to the last task, or an empty string if the command has no reply. The reply
-    // is valid until the next call of ProcessTaskAndCheckClosed.
+    // is valid until the next call of ProcessTaskAndCheckIfLast.
     const char* GetReply()
     {
         return m_reply.IsError(true) ? COsXmlTask::ReportStatusFail() : m_reply.GetTaskBuffer();
@@ -46,7 +46,7 @@ private:
     };
     struct Command {
         std::string_view name;
-        CommandResult (CDevDataXml::*run)(const OsXmlNode& a_call);
+        CommandResult (CDevDataXml::*run)(const OsXmlNode& a_command);
         bool isAdditional = false; // may be in a task in addition to another command
     };
     static const Command ms_commands[];
@@ -59,22 +59,22 @@ private:
     CommandResult Set(const OsXmlNode& a_command);
     CommandResult SetAccumulators(const OsXmlNode& a_command);
     // Defined in dev_cdevdataxmldebug.cpp.
-    CommandResult DebugInquiry(const OsXmlNode& a_command);
-    CommandResult DebugGet(const OsXmlNode& a_command);
-    CommandResult DebugSet(const OsXmlNode& a_command);
-    CommandResult ForceSet(const OsXmlNode& a_command);
+    CommandResult ReportDebugOptions(const OsXmlNode& a_command);
+    CommandResult ReportDebugSettings(const OsXmlNode& a_command);
+    CommandResult ChangeDebugSettings(const OsXmlNode& a_command);
+    CommandResult ChangeIniKey(const OsXmlNode& a_command);
     bool ApplyDebugElement(const OsXmlNode& a_debugElement) const;
     // Defined in dev_cdevdataxmlexport.cpp.
     CommandResult Export(const OsXmlNode& a_command);
     CommandResult ExportDevices(const OsXmlNode& a_command);
     CommandResult ExportProfiles(const OsXmlNode& a_command);
     CommandResult ExportLogs(const OsXmlNode& a_command);
-    CommandResult ExportLogsProgress(const OsXmlNode& a_command);
+    CommandResult ControlBackgroundExport(const OsXmlNode& a_command);
     CommandResult Import(const OsXmlNode& a_command);
     // Defined in dev_cdevdataxmlhistory.cpp.
     CommandResult ExportHistories(const OsXmlNode& a_command);
-    CommandResult ManageGet(const OsXmlNode& a_command);
-    CommandResult ManageClear(const OsXmlNode& a_command);
+    CommandResult ReportHistory(const OsXmlNode& a_command);
+    CommandResult DeleteHistory(const OsXmlNode& a_command);
 
     COsXmlTask m_reply{"CDevDataXml", 65536};
     int64_t m_replyCount = 0;

@@ -43,7 +43,7 @@ static bool LockModelFolder(DevDataFolderLock* a_folder)
     return a_folder->Open(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL), "") == OS_STS_SUCCESS;
 }
 
-CDevDataXml::CommandResult CDevDataXml::DebugInquiry(const OsXmlNode&)
+CDevDataXml::CommandResult CDevDataXml::ReportDebugOptions(const OsXmlNode&)
 {
     const auto list = [](const char* a_id, const std::string& a_items) {
         return "<reportenum>" + OsXmlCreateElement("id", a_id) + "<enumitemlist>" + a_items +
@@ -66,7 +66,7 @@ CDevDataXml::CommandResult CDevDataXml::DebugInquiry(const OsXmlNode&)
                 "</supported></reportdebuginquiry>"};
 }
 
-CDevDataXml::CommandResult CDevDataXml::DebugGet(const OsXmlNode&)
+CDevDataXml::CommandResult CDevDataXml::ReportDebugSettings(const OsXmlNode&)
 {
     DevDataFolderLock folder;
     DevDebugSettings debug;
@@ -93,7 +93,7 @@ CDevDataXml::CommandResult CDevDataXml::DebugGet(const OsXmlNode&)
                            flag("mismatch", debug.hasDifferentSwitches) + "</reportdebug>"};
 }
 
-CDevDataXml::CommandResult CDevDataXml::DebugSet(const OsXmlNode& a_command)
+CDevDataXml::CommandResult CDevDataXml::ChangeDebugSettings(const OsXmlNode& a_command)
 {
     DevDebugSettings debug{.programs = 0, .switches = ReadDebugSwitches(a_command)};
     for (OsXmlNode value = a_command["debugtypes"].GetFirstChild(); value; value = value.Next()) {
@@ -137,7 +137,7 @@ static std::optional<DevIniKey> ReadIniKey(const OsXmlNode& a_command)
     return isWhole ? std::optional(key) : std::nullopt;
 }
 
-CDevDataXml::CommandResult CDevDataXml::ForceSet(const OsXmlNode& a_command)
+CDevDataXml::CommandResult CDevDataXml::ChangeIniKey(const OsXmlNode& a_command)
 {
     DevDataFolderLock folder;
     if (!LockModelFolder(&folder)) {

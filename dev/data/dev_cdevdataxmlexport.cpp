@@ -41,7 +41,7 @@ CDevDataXml::CommandResult CDevDataXml::Export(const OsXmlNode& a_command)
         {"devicelist", &CDevDataXml::ExportDevices},
         {"profilelist", &CDevDataXml::ExportProfiles},
         {"qnlog", &CDevDataXml::ExportLogs},
-        {"qnlogprogress", &CDevDataXml::ExportLogsProgress},
+        {"qnlogprogress", &CDevDataXml::ControlBackgroundExport},
         {"historytoxml", &CDevDataXml::ExportHistories},
     };
     const std::string id = a_command["id"].Text();
@@ -108,7 +108,7 @@ CDevDataXml::CommandResult CDevDataXml::ExportLogs(const OsXmlNode& a_command)
     return {"success", DevCreateFileReport("qnlog", file)};
 }
 
-CDevDataXml::CommandResult CDevDataXml::ExportLogsProgress(const OsXmlNode& a_command)
+CDevDataXml::CommandResult CDevDataXml::ControlBackgroundExport(const OsXmlNode& a_command)
 {
     const std::string action = a_command["action"].Text();
     const std::string file =
@@ -118,7 +118,7 @@ CDevDataXml::CommandResult CDevDataXml::ExportLogsProgress(const OsXmlNode& a_co
         return "fail";
     }
     std::string report;
-    const EDEVSTS status = device->LogPackage().HandleProgressCommand(
+    const EDEVSTS status = device->LogPackage().ControlBackgroundPackage(
         action, ReadLogPackageOptions(a_command, file), &report);
     return {CDev::GetLexiconStatus(status), report};
 }

@@ -105,7 +105,7 @@ static const char* LockScannerFolderOrGetError(const std::string& a_serialNumber
     }
 }
 
-CDevDataXml::CommandResult CDevDataXml::ManageGet(const OsXmlNode& a_command)
+CDevDataXml::CommandResult CDevDataXml::ReportHistory(const OsXmlNode& a_command)
 {
     const std::string number = a_command["serialnumber"].Text();
     const std::string report = a_command["filename"].Text();
@@ -143,7 +143,7 @@ CDevDataXml::CommandResult CDevDataXml::ManageGet(const OsXmlNode& a_command)
     }
 }
 
-CDevDataXml::CommandResult CDevDataXml::ManageClear(const OsXmlNode& a_command)
+CDevDataXml::CommandResult CDevDataXml::DeleteHistory(const OsXmlNode& a_command)
 {
     const std::string number = a_command["serialnumber"].Text();
     DevDataFolderLock folder;

@@ -46,8 +46,8 @@ public:
     EOSSTS ExitEcdocustomlearnvariability()
     {
         m_database.GetEcdoCustomSettings()->name = "(none)";
-        const bool isLearnt = m_gui.LearnDropoutColor();
-        m_gui.Clear(DEV_DLG_SCANNING);
+        const bool isLearnt = m_gui.LearnCustomColor();
+        m_gui.CloseDialog(DEV_DLG_SCANNING);
         return WriteReply(isLearnt ? "success" : "fail");
     }
 

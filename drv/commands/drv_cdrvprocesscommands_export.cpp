@@ -30,7 +30,7 @@ public:
         }
         if (id == "qnlogprogress") {
             std::string report;
-            const EDEVSTS status = m_device.LogPackage().HandleProgressCommand(
+            const EDEVSTS status = m_device.LogPackage().ControlBackgroundPackage(
                 a_command.GetElementText("action"), ReadPackageOptions(a_command), &report);
             return WriteXmlReply(CDev::GetLexiconStatus(status), report);
         }
@@ -44,7 +44,7 @@ private:
         return {.file = a_command.GetElementText("filename"),
                 .text = a_command.GetElementText("text"),
                 .isWithImages = a_command.IsElementTrue("saveimages"),
-                .isForScanner = true,
+                .isFromDriver = true,
                 .folder = a_command.GetElementText("modeldir"),
                 .isWithoutPackage = a_command.IsElementTrue("skipcreation")};
     }

@@ -120,7 +120,7 @@ private:
         const bool isColor =
             format == nullptr ? DbIsColorBin(current) : format->value != DB_ID_IMAGEFORMAT_ENUM_BW;
         const EDBBIN front = isColor ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT;
-        const EDBBIN bin = isRear ? DbSameImageOtherSide(front) : front;
+        const EDBBIN bin = isRear ? DbGetCameraOnOtherSide(front) : front;
         if (DbGetSetting(DB_ID_CROPPINGMODE, bin).GetAccess() != DB_ACCESS_READWRITE) {
             return {};
         }

@@ -135,11 +135,11 @@ private:
 
     EOSSTS ReadEnumElement(const OsXmlNode& a_enum)
     {
-        static constexpr size_t s_most = 1024;
+        static constexpr size_t s_maxValues = 1024;
         for (const std::string& word : GetValueTexts(a_enum)) {
             const DbValueNames* const value = CDbLookup::FindLexiconEnum(
                 m_database.LookupDriverLexicon(m_set.id.c_str()), word.c_str());
-            if (value == nullptr || m_set.values.size() == s_most) {
+            if (value == nullptr || m_set.values.size() == s_maxValues) {
                 return FailWithReason("badvalue", word.c_str());
             }
             m_set.values.push_back(value->value);

@@ -32,7 +32,7 @@ public:
             if (status != DEV_STS_SUCCESS) {
                 return WriteReply(status);
             }
-            m_driver.ExchangeLockedBySettingsWindow(true);
+            m_driver.ExchangeScannerLockedByWindow(true);
         }
         m_database.RememberAll(DbSnapshotKind::WINDOW); // to be restored if the user cancels
         m_gui.OpenSettingsWindow(mode, a_command.IsElementTrue("modal"));
@@ -42,7 +42,7 @@ public:
     void Close()
     {
         m_gui.CloseSettingsWindow();
-        if (m_driver.ExchangeLockedBySettingsWindow(false)) {
+        if (m_driver.ExchangeScannerLockedByWindow(false)) {
             const DrvScannerLock scanner = m_driver.AdoptScannerLock();
             m_device.ResourceEnd();
         }

@@ -127,8 +127,8 @@ public:
 
     OS_XML_HANDLER(CDbcDatabase, DbEnterDefaultString)
     {
-        constexpr size_t most = 1023; // maximum length of a string setting
-        if (std::strlen(a_callback->content) > most) {
+        constexpr size_t maxLength = 1023; // maximum length of a string setting
+        if (std::strlen(a_callback->content) > maxLength) {
             OS_LOG_ERROR("default text is too long...<%s>", a_callback->content);
             return OS_STS_NOROOM;
         }

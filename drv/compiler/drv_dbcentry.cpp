@@ -30,7 +30,8 @@ private:
     EOSSTS Validate();
     EOSSTS Compile();
     using Step = std::function<std::string(const std::string& a_source)>;
-    EOSSTS Compile(const std::string& a_name, const char* a_merged, const Step& a_step) const;
+    EOSSTS Compile(const std::string& a_name, const char* a_mergedRootName,
+                   const Step& a_step) const;
 
     bool HasSource(const char* a_fileName) const
     {
@@ -152,9 +153,10 @@ EOSSTS CDbc::Compile()
     return status;
 }
 
-// Compiles a single source. a_merged is the name of the root element if included files are merged
-// into the source. If it is null, included files are only checked.
-EOSSTS CDbc::Compile(const std::string& a_name, const char* a_merged, const Step& a_step) const
+// Compiles a single source. a_mergedRootName is the name of the root element if included files are
+// merged into the source. If it is null, included files are only checked.
+EOSSTS CDbc::Compile(const std::string& a_name, const char* a_mergedRootName,
+                     const Step& a_step) const
 {
     const fs::path path = m_source / (a_name + ".dbc");
     CDbcSource source;
@@ -162,7 +164,7 @@ EOSSTS CDbc::Compile(const std::string& a_name, const char* a_merged, const Step
         OS_LOG_SEVERE("OpenSource failed...<%s>", path.c_str());
         return OS_STS_FAILED;
     }
-    if (a_merged != nullptr && source.MergeSource(a_merged) != OS_STS_SUCCESS) {
+    if (a_mergedRootName != nullptr && source.MergeSource(a_mergedRootName) != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("MergeDbSource failed...");
         return OS_STS_FAILED;
     }
@@ -172,8 +174,8 @@ EOSSTS CDbc::Compile(const std::string& a_name, const char* a_merged, const Step
         return OS_STS_FAILED;
     }
     const fs::path output = m_destination / (a_name + ".edres");
-    constexpr size_t most = 0xffffff; // the header has six hexadecimal digits for the size
-    if (text.size() > most) {
+    constexpr size_t maxSize = 0xffffff; // the header has six hexadecimal digits for the size
+    if (text.size() > maxSize) {
         OS_LOG_SEVERE("resource is too large...<%s> %zu", output.c_str(), text.size());
         return OS_STS_NOROOM;
     }

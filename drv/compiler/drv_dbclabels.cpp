@@ -70,10 +70,10 @@ public:
     {
         // The maximum length of a text in bytes. Longer texts don't fit into the buffers of
         // programs that read the resource.
-        constexpr size_t most = 8191;
+        constexpr size_t maxSize = 8191;
         const std::string source = a_callback->content;
         const char column = static_cast<char>(a_callback->user);
-        if (source.size() > most) {
+        if (source.size() > maxSize) {
             OS_LOG_SEVERE("label is too long...<%s> <%s>", m_label.c_str(), a_callback->name);
             return OS_STS_NOROOM;
         }

@@ -38,7 +38,7 @@ EOSSTS CDbcSource::ReadIncludes(const fs::path& a_path, std::string_view a_names
 {
     // The maximum number of included files. Without a limit, files that include others repeatedly
     // could take forever.
-    constexpr int most = 64;
+    constexpr int maxFiles = 64;
     // Files that include themselves are detected by comparing their paths with m_openFiles. All
     // these paths are canonical, because there are several ways to name a file.
     std::error_code error;
@@ -56,7 +56,7 @@ EOSSTS CDbcSource::ReadIncludes(const fs::path& a_path, std::string_view a_names
             OS_LOG_SEVERE("File Includes Itself...<%s>", path.c_str());
             return OS_STS_FAILED;
         }
-        if (++m_files > most) {
+        if (++m_files > maxFiles) {
             OS_LOG_SEVERE("Too many included files...<%s>", path.c_str());
             return OS_STS_FAILED;
         }

@@ -8,8 +8,8 @@
 #include "drv/twaindirect/drv_swordvalues.h"
 #include "os/image/os_pdfraslibrary.h"
 
-ESWORDSTATUS SwordHandleUnsupported(CSwordAction& a_action, const SwordNode& a_node,
-                                    std::string_view a_memberName)
+ESWORDSTATUS SwordHandleUnsupportedValue(CSwordAction& a_action, const SwordNode& a_node,
+                                         std::string_view a_memberName)
 {
     switch (a_node.exception) {
     case SwordException::FAIL:
@@ -64,7 +64,7 @@ private:
     {
         const ESWORDSTATUS own = ConvertSourceToSettings(a_source)
                                      ? SWORDSTATUS_VALIDATED
-                                     : SwordHandleUnsupported(m_action, a_source, "source");
+                                     : SwordHandleUnsupportedValue(m_action, a_source, "source");
         if (!IsValidOrIgnored(own)) {
             return a_source.status = own;
         }
@@ -76,7 +76,7 @@ private:
     {
         const bool isRear = a_source.inputDocument == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
         if (!ConvertPixelFormat(a_format, isRear)) {
-            return a_format.status = SwordHandleUnsupported(m_action, a_format, "pixelFormat");
+            return a_format.status = SwordHandleUnsupportedValue(m_action, a_format, "pixelFormat");
         }
         const bool isFlatbed = a_source.paperSource == DB_ID_PAPERSOURCE_ENUM_FLATBED;
         return CheckChildren(a_format, GetCameraForFormat(a_format.imageFormat, isRear), isFlatbed);
@@ -85,15 +85,16 @@ private:
     ESWORDSTATUS Check(CSwordAttribute& a_attribute, EDBBIN a_camera, bool a_isFlatbed)
     {
         if (!SwordFindAttributeSetting(a_attribute)) {
-            return a_attribute.status = SwordHandleUnsupported(m_action, a_attribute, "attribute");
+            return a_attribute.status =
+                       SwordHandleUnsupportedValue(m_action, a_attribute, "attribute");
         }
         const CSwordValue* before = nullptr;
         a_attribute.status = SWORDSTATUS_VALIDATED;
         for (CSwordValue& value : a_attribute.children) {
             const bool isTaken = SwordConvertValue({a_attribute, a_camera, before}, value) &&
                                  !(a_isFlatbed && IsFeederOnlyValue(a_attribute.id, value.number));
-            value.status =
-                isTaken ? SWORDSTATUS_VALIDATED : SwordHandleUnsupported(m_action, value, "value");
+            value.status = isTaken ? SWORDSTATUS_VALIDATED
+                                   : SwordHandleUnsupportedValue(m_action, value, "value");
             if (!IsValidOrIgnored(value.status)) {
                 return a_attribute.status = value.status;
             }
@@ -228,10 +229,11 @@ static ESWORDSTATUS CheckStreams(CSwordAction& a_action)
 // the "exception" values of the profiles in this action determine the status.
 static ESWORDSTATUS HandleUnsupportedAction(CSwordAction& a_action)
 {
-    ESWORDSTATUS status = SwordHandleUnsupported(a_action, a_action, "action");
+    ESWORDSTATUS status = SwordHandleUnsupportedValue(a_action, a_action, "action");
     for (const CSwordEncryptionProfile& profile : a_action.encryptionProfiles) {
-        status = status == SWORDSTATUS_IGNORE ? SwordHandleUnsupported(a_action, profile, "name")
-                                              : status;
+        status = status == SWORDSTATUS_IGNORE
+                     ? SwordHandleUnsupportedValue(a_action, profile, "name")
+                     : status;
     }
     return status == SWORDSTATUS_NEXTSTREAM ? SWORDSTATUS_NEXTACTION : status;
 }

@@ -9,5 +9,5 @@ ESWORDSTATUS SwordValidateAction(CSwordAction& a_action);
 // Call this if the scanner doesn't support the value of a_memberName in a_node. Returns the new
 // status of a_node, which depends on the "exception" that the task specifies for it. If the
 // exception ends the action, an error for the reply is stored in a_action.
-ESWORDSTATUS SwordHandleUnsupported(CSwordAction& a_action, const SwordNode& a_node,
-                                    std::string_view a_memberName);
+ESWORDSTATUS SwordHandleUnsupportedValue(CSwordAction& a_action, const SwordNode& a_node,
+                                         std::string_view a_memberName);

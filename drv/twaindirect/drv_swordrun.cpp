@@ -97,8 +97,8 @@ public:
     {
         if (m_isOneSource) {
             m_database.CopyImagesDifferent(true);
-        } else if (!m_database.GetCameraEnable(DbOtherImageSameSide(a_camera))) {
-            m_database.CopyFromSrcBinToDstBin(a_camera, DbOtherImageSameSide(a_camera));
+        } else if (!m_database.GetCameraEnable(DbGetCameraForOtherImageType(a_camera))) {
+            m_database.CopyFromSrcBinToDstBin(a_camera, DbGetCameraForOtherImageType(a_camera));
         }
     }
 
@@ -134,7 +134,7 @@ private:
                                  : hasRear           ? int{DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR}
                                                      : int{DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT});
         // This can't fail, because SwordValidateAction has checked the cameras.
-        std::ignore = m_database.TurnOnOnlyCameras(m_cameras);
+        std::ignore = m_database.SetEnabledCameras(m_cameras);
     }
 
     CDatabase& m_database;
@@ -200,7 +200,7 @@ static void ApplyAttribute(CDatabase& a_database, CSwordAttribute& a_attribute, 
             if (setting->GetBin() != DB_BIN_MACHINE && a_areSidesSame) {
                 CDrvSetter::CopyToLinkedCameras(
                     a_database, setting,
-                    DbGetSetting(a_attribute.id, DbSameImageOtherSide(setting->GetBin())));
+                    DbGetSetting(a_attribute.id, DbGetCameraOnOtherSide(setting->GetBin())));
             }
             return;
         }
@@ -332,7 +332,7 @@ static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_ac
     // both were on, the scanner would return both images.
     for (const EDBBIN color : {DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}) {
         if (DbIsColorDetectionOn(color) && a_database.GetCameraEnable(color) &&
-            a_database.GetCameraEnable(DbOtherImageSameSide(color))) {
+            a_database.GetCameraEnable(DbGetCameraForOtherImageType(color))) {
             DbGetSetting(DB_ID_CAMERAENABLE, color, DB_ID_WINDOW_ENUM_BASE)
                 .SetIfSupported(DB_ID_CAMERAENABLE_ENUM_FALSE); // the bitonal camera remains on
         }
@@ -401,7 +401,7 @@ static ESWORDSTATUS RunEncryptionProfiles(CSwordAction& a_action, std::string* a
             return wanted.status = SWORDSTATUS_SUCCESS;
         }
         if (wanted.exception == SwordException::FAIL) {
-            return wanted.status = SwordHandleUnsupported(a_action, wanted, "name");
+            return wanted.status = SwordHandleUnsupportedValue(a_action, wanted, "name");
         }
         if (wanted.exception == SwordException::NEXTACTION) {
             return wanted.status = SWORDSTATUS_NEXTACTION;

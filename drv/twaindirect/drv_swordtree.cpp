@@ -65,9 +65,9 @@ static std::string GetStringMember(const OsJsonProperty& a_object, std::string_v
 // Shortens a word or name to the maximum length, without splitting a UTF-8 character.
 static std::string TruncateWord(std::string a_text)
 {
-    static constexpr size_t s_most = 63;
-    if (a_text.size() > s_most) {
-        size_t end = s_most;
+    static constexpr size_t s_maxLength = 63;
+    if (a_text.size() > s_maxLength) {
+        size_t end = s_maxLength;
         while (end > 0 && (static_cast<unsigned char>(a_text[end]) & 0xC0U) == 0x80U) {
             --end;
         }

@@ -21,7 +21,7 @@ struct SwordConversionContext {
 };
 // Converts a value: sets a_value.number to the value of the setting. May also change a_value.word,
 // which is part of the reply. Returns false if the scanner doesn't support the value.
-using SwordValueConverter = bool (*)(const SwordConversionContext& a_wish, CSwordValue& a_value);
+using SwordValueConverter = bool (*)(const SwordConversionContext& a_context, CSwordValue& a_value);
 
 // A row in the table of TWAIN Direct attributes. If there is no `id`, the attribute is accepted but
 // has no effect.

@@ -72,7 +72,7 @@ void CDrvAssistant::Bounce()
         m_isAssistantStartAllowed = true;
     }
     const OsGuard guard(m_lock);
-    m_sheetProgress = Show::NOTHING;
+    m_sheetProgress = SheetProgress::NOTHING;
 }
 
 bool CDrvAssistant::InterceptScanOutput(EDEVSTS a_status, const char* a_reportXml,
@@ -89,12 +89,12 @@ bool CDrvAssistant::InterceptScanOutput(EDEVSTS a_status, const char* a_reportXm
     {
         const OsGuard guard(m_lock);
         if (!image.empty()) {
-            Open(action);
+            BeginSheetIfNeeded(action);
             (m_hasProgram ? m_shownImages : actions.images)
                 .push_back(OsXmlReadElement(image, "imagefilename"));
             SendOrQueueElements("\t<showimage>" + image + "</showimage>\n");
         } else if (!action.empty() && !action.starts_with("show") &&
-                   m_sheetProgress != Show::ANSWERED) {
+                   m_sheetProgress != SheetProgress::ANSWERED) {
             AskUserAboutSheet(action, &actions);
         }
     }
@@ -110,24 +110,24 @@ bool CDrvAssistant::InterceptScanOutput(EDEVSTS a_status, const char* a_reportXm
 bool CDrvAssistant::IsOutputForFrontEnd(EDEVSTS a_status, bool a_belongsToQuestion)
 {
     const OsGuard guard(m_lock);
-    if (m_sheetProgress == Show::IMAGES && a_status == DEV_STS_ENDOFSHEET) {
-        m_sheetProgress = Show::SHEET;
+    if (m_sheetProgress == SheetProgress::IMAGES && a_status == DEV_STS_ENDOFSHEET) {
+        m_sheetProgress = SheetProgress::SHEET;
         SendOrQueueElements("\t<showend>\n\t</showend>\n");
         return false;
     }
-    if (m_sheetProgress != Show::NOTHING && a_belongsToQuestion) {
+    if (m_sheetProgress != SheetProgress::NOTHING && a_belongsToQuestion) {
         return false;
     }
-    if (m_sheetProgress != Show::IMAGES) {
-        m_sheetProgress = Show::NOTHING; // the scanner has continued without an answer
+    if (m_sheetProgress != SheetProgress::IMAGES) {
+        m_sheetProgress = SheetProgress::NOTHING; // the scanner has continued without an answer
     }
     return true;
 }
 
-void CDrvAssistant::Open(const std::string& a_proposedAction)
+void CDrvAssistant::BeginSheetIfNeeded(const std::string& a_proposedAction)
 {
-    if (m_sheetProgress != Show::IMAGES) {
-        m_sheetProgress = Show::IMAGES;
+    if (m_sheetProgress != SheetProgress::IMAGES) {
+        m_sheetProgress = SheetProgress::IMAGES;
         SendOrQueueElements("\t<showbegin>\n\t\t" +
                             OsXmlCreateElement("useraction", a_proposedAction) +
                             "\n\t</showbegin>\n");
@@ -142,16 +142,16 @@ static std::string CreateUserInputElement(const std::string& a_content)
 void CDrvAssistant::AskUserAboutSheet(const std::string& a_proposedAction,
                                       DeferredActions* a_deferredActions)
 {
-    if (m_sheetProgress == Show::NOTHING) {
-        Open(a_proposedAction); // the scanner has sent no images
+    if (m_sheetProgress == SheetProgress::NOTHING) {
+        BeginSheetIfNeeded(a_proposedAction); // the scanner has sent no images
     }
     const std::string action = OsXmlCreateElement("useraction", a_proposedAction);
     if (m_hasProgram) {
-        m_sheetProgress = Show::QUESTION;
+        m_sheetProgress = SheetProgress::QUESTION;
         m_proposedAnswer = CreateUserInputElement(action);
         SendOrQueueElements("\t<userinput>\n\t\t" + action + "\n\t</userinput>\n");
     } else {
-        m_sheetProgress = Show::ANSWERED;
+        m_sheetProgress = SheetProgress::ANSWERED;
         a_deferredActions->answer = CreateUserInputElement(action);
     }
 }
@@ -219,7 +219,7 @@ void CDrvAssistant::StopProgram()
 {
     {
         const OsGuard guard(m_lock);
-        m_sheetProgress = Show::NOTHING; // an open question is discarded
+        m_sheetProgress = SheetProgress::NOTHING; // an open question is discarded
     }
     m_link.Stop("\t<interfaceclose>\n\t</interfaceclose>\n");
 }
@@ -247,8 +247,8 @@ void CDrvAssistant::OnProgramEnded()
         m_isReady = false;
         m_queuedElements.clear();
         actions.images = std::exchange(m_shownImages, {});
-        if (m_sheetProgress == Show::QUESTION) {
-            m_sheetProgress = Show::ANSWERED;
+        if (m_sheetProgress == SheetProgress::QUESTION) {
+            m_sheetProgress = SheetProgress::ANSWERED;
             actions.answer = m_proposedAnswer;
         }
     }
@@ -266,7 +266,7 @@ std::string CDrvAssistant::GetPeriodicMessage()
 unsigned CDrvAssistant::GetPeriodicMessageIntervalMs()
 {
     const OsGuard guard(m_lock);
-    return m_sheetProgress == Show::QUESTION ? 1'000 : 7'000;
+    return m_sheetProgress == SheetProgress::QUESTION ? 1'000 : 7'000;
 }
 
 // ---- Commands of the assistant
@@ -365,8 +365,8 @@ void CDrvAssistant::HandleUserAnswer(const OsXmlNode& a_command)
     DeferredActions actions;
     {
         const OsGuard guard(m_lock);
-        if (m_sheetProgress == Show::SHEET || m_sheetProgress == Show::QUESTION) {
-            m_sheetProgress = Show::ANSWERED;
+        if (m_sheetProgress == SheetProgress::SHEET || m_sheetProgress == SheetProgress::QUESTION) {
+            m_sheetProgress = SheetProgress::ANSWERED;
             actions.answer = CreateUserInputElement(a_command.Text());
         }
     }

@@ -37,7 +37,7 @@ public:
 private:
     // How much of the doubtful sheet the assistant has received: nothing, images, the end of the
     // sheet, or the question. ANSWERED means that the question has been answered.
-    enum class Show { NOTHING, IMAGES, SHEET, QUESTION, ANSWERED };
+    enum class SheetProgress { NOTHING, IMAGES, SHEET, QUESTION, ANSWERED };
     // What has to be done after m_lock has been released: images to release, and an answer to send
     // to the scanner.
     struct DeferredActions {
@@ -57,7 +57,7 @@ private:
     void StopProgram();
 
     bool IsOutputForFrontEnd(EDEVSTS a_status, bool a_belongsToQuestion);
-    void Open(const std::string& a_proposedAction) OS_REQUIRES(m_lock);
+    void BeginSheetIfNeeded(const std::string& a_proposedAction) OS_REQUIRES(m_lock);
     void AskUserAboutSheet(const std::string& a_proposedAction, DeferredActions* a_deferredActions)
         OS_REQUIRES(m_lock);
     void SendOrQueueElements(std::string a_elements) OS_REQUIRES(m_lock);
@@ -75,7 +75,7 @@ private:
     bool m_isAssistantStartAllowed OS_GUARDED_BY(m_startLock) = false;
 
     OsMutex m_lock;
-    Show m_sheetProgress OS_GUARDED_BY(m_lock) = Show::NOTHING;
+    SheetProgress m_sheetProgress OS_GUARDED_BY(m_lock) = SheetProgress::NOTHING;
     bool m_hasProgram OS_GUARDED_BY(m_lock) = false;
     bool m_isReady OS_GUARDED_BY(m_lock) = false;
     // XML elements to send when the assistant is ready.

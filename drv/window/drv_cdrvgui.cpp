@@ -143,7 +143,7 @@ void CDrvGui::Start() { std::ignore = GetOrStartProgram(); }
 std::optional<bool> CDrvGui::StartProgramAndWait()
 {
     constexpr int pause = 2; // milliseconds
-    constexpr std::chrono::seconds longest(5);
+    constexpr std::chrono::seconds timeout(5);
     std::shared_ptr<CDrvGuiImpl> gui = Find();
     if (gui != nullptr && !gui->IsRunning()) {
         gui = nullptr;
@@ -153,7 +153,7 @@ std::optional<bool> CDrvGui::StartProgramAndWait()
     if (gui == nullptr) {
         return std::nullopt;
     }
-    const auto end = std::chrono::steady_clock::now() + longest;
+    const auto end = std::chrono::steady_clock::now() + timeout;
     while (gui->IsRunning() && !gui->isProgramReady && std::chrono::steady_clock::now() < end) {
         COsTime::Sleep(pause);
     }
@@ -217,13 +217,13 @@ bool CDrvGui::ShowUserMessage(const DrvUiMessage& a_message)
     }
     return gui != nullptr &&
            (a_message.buttons == DEV_BUTTONS_NONE ? gui->Messages().Show(a_message) == 0
-                                                  : gui->Messages().Open(a_message));
+                                                  : gui->Messages().AskWithoutWaiting(a_message));
 }
 
-void CDrvGui::Clear(EDEVDLG a_dialog)
+void CDrvGui::CloseDialog(EDEVDLG a_dialog)
 {
     if (const auto gui = Find()) {
-        gui->Messages().Clear(a_dialog);
+        gui->Messages().CloseDialog(a_dialog);
     }
     // True if the program is no longer needed, because it was only started to show a message.
     bool isDone = false;
@@ -239,7 +239,7 @@ void CDrvGui::Clear(EDEVDLG a_dialog)
 bool CDrvGui::IsQuestionOpen()
 {
     const auto gui = Find();
-    return gui != nullptr && gui->Messages().IsOpen();
+    return gui != nullptr && gui->Messages().IsAnswerPending();
 }
 
 void CDrvGui::WaitForUserAnswer()
@@ -288,7 +288,7 @@ void CDrvGui::HideScanProgress()
 {
     if (const auto gui = Find()) {
         gui->isScanProgressShown = false;
-        gui->Messages().Clear(DEV_DLG_SCANNING);
+        gui->Messages().CloseDialog(DEV_DLG_SCANNING);
     }
 }
 
@@ -315,12 +315,12 @@ bool CDrvGui::TestAndSetErrorShown()
     return gui != nullptr && gui->wasErrorShown.exchange(true);
 }
 
-bool CDrvGui::LearnDropoutColor()
+bool CDrvGui::LearnCustomColor()
 {
     return GetOrStartProgram() != nullptr && m_driver.EcdoCustomLearn() == DEV_STS_SUCCESS;
 }
 
-bool CDrvGui::IsLearningDropoutColor()
+bool CDrvGui::IsLearningCustomColor()
 {
     const auto gui = Find();
     return gui != nullptr && gui->userRequests.isEcdoCustomLearn;
@@ -355,7 +355,7 @@ bool CDrvGui::IsWindowCommandRunning()
     return gui != nullptr && gui->isWindowCommandRunning;
 }
 
-bool CDrvGui::WaitWithoutTaskLock(int a_durationMs)
+bool CDrvGui::SleepAllowingTasks(int a_durationMs)
 {
     const bool isOfWindow = CDatabase::TestDbState(DB_STATE_UI);
     const std::shared_ptr<CDrvGuiImpl> gui = isOfWindow ? Find() : nullptr;

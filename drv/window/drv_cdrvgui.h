@@ -60,7 +60,7 @@ public:
     // user has turned off such messages.
     bool ShowUserMessage(const DrvUiMessage& a_message);
     // Closes the dialog a_dialog, with the message that it shows.
-    void Clear(EDEVDLG a_dialog);
+    void CloseDialog(EDEVDLG a_dialog);
     // Returns true while the user hasn't answered a question yet.
     bool IsQuestionOpen();
     // Waits until the user has answered the open question, if there is one.
@@ -83,9 +83,9 @@ public:
     // Scans sheets from which the scanner learns a custom color. Returns true if the scanner has
     // learned the color. If there is no program for the settings window, returns false without a
     // scan.
-    bool LearnDropoutColor();
+    bool LearnCustomColor();
     // Returns true while the scanner learns a custom color for the settings window.
-    bool IsLearningDropoutColor();
+    bool IsLearningCustomColor();
 
     // Cancels operations of the settings window, such as a preview, a question or a calibration,
     // and waits for their end. Call this before a task of the front end that these operations would
@@ -103,7 +103,7 @@ public:
     // command of the settings window calls this function, the task lock is released in the
     // meantime. Other callers keep the lock. Returns false if a command of the settings window
     // should end, because the window's program has exited.
-    bool WaitWithoutTaskLock(int a_durationMs);
+    bool SleepAllowingTasks(int a_durationMs);
 
 private:
     std::shared_ptr<CDrvGuiImpl> Find();

@@ -229,8 +229,9 @@ unsigned CDrvGuiImpl::GetPeriodicMessageIntervalMs()
         return whileWatched;
     }
     m_detectionSecondsLeft = longestSearch;
-    return m_messages.IsOpen() || CDatabase::TestDbState(DB_STATE_DIAGNOSTICS) ? whileWatched
-                                                                               : whileIdle;
+    return m_messages.IsAnswerPending() || CDatabase::TestDbState(DB_STATE_DIAGNOSTICS)
+               ? whileWatched
+               : whileIdle;
 }
 
 std::string CDrvGuiImpl::GetPeriodicMessage()

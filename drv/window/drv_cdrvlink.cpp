@@ -43,14 +43,14 @@ bool CDrvLink::Start(DrvLinkProgram a_program)
 
 void CDrvLink::Stop(std::string_view a_exitElements)
 {
-    constexpr int longest = 70'000; // milliseconds; a command may still be running
+    constexpr int timeout = 70'000; // milliseconds; a command may still be running
     if (m_state == State::CONNECTED && !a_exitElements.empty()) {
         // If this fails, the program still notices that its channels are closed.
         OsCatchExceptions([&] { QueueMessage(std::string(a_exitElements)); }, 0);
         m_isExitRequested = true;
     }
     EndLink();
-    m_dispatcher.End(longest);
+    m_dispatcher.End(timeout);
     Disconnect(); // in case the dispatcher was canceled before it could do this
 }
 
@@ -248,11 +248,11 @@ bool CDrvLink::WaitUntilModelKnown()
 // the driver has started exits in the meantime, the wait ends within a second.
 bool CDrvLink::Accept(COsSocket* a_channel, const char* a_name)
 {
-    constexpr unsigned patience = 60'000;
+    constexpr unsigned timeout = 60'000;
     if (!IsRunning()) {
         return false;
     }
-    const EOSSTS status = a_channel->Accept(patience, nullptr, nullptr);
+    const EOSSTS status = a_channel->Accept(timeout, nullptr, nullptr);
     if (status != OS_STS_SUCCESS && IsRunning()) {
         OS_LOG_ERROR("Accept failed on %s...%d", a_name, status);
     }
@@ -295,11 +295,11 @@ void CDrvLink::WaitForProgramExit()
 
 void CDrvLink::Disconnect()
 {
-    constexpr int longest = 10'000; // milliseconds; closing the channels ends the threads
+    constexpr int timeout = 10'000; // milliseconds; closing the channels ends the threads
     m_toProgram.Close(false);
     m_toDriver.Close(false);
-    m_writer.End(longest);
-    m_reader.End(longest);
+    m_writer.End(timeout);
+    m_reader.End(timeout);
 }
 
 // ---- The reader: receives tasks
@@ -310,7 +310,7 @@ static std::optional<size_t> ParseTaskLength(std::string_view a_text)
 {
     constexpr std::string_view mark = "bytes='";
     constexpr size_t longestHead = 256;
-    constexpr size_t longest = 64 << 20;
+    constexpr size_t maxLength = 64 << 20;
     const std::string_view head = a_text.substr(0, longestHead);
     const size_t begin = head.find(mark);
     const size_t end = begin == head.npos ? begin : head.find('\'', begin + mark.size());
@@ -319,7 +319,7 @@ static std::optional<size_t> ParseTaskLength(std::string_view a_text)
     }
     size_t length = 0;
     std::from_chars(head.data() + begin + mark.size(), head.data() + end, length);
-    return length > end && length <= longest ? std::optional(length) : std::nullopt;
+    return length > end && length <= maxLength ? std::optional(length) : std::nullopt;
 }
 
 void CDrvLink::Read()
@@ -374,7 +374,7 @@ bool CDrvLink::ReceiveData(std::vector<char>* a_buffer, std::string* a_receivedT
 // XML or too much data.
 bool CDrvLink::ExecuteOrQueueTask(std::string_view a_task)
 {
-    constexpr size_t most = 64 << 20; // bytes in the queue
+    constexpr size_t maxSize = 64 << 20; // bytes in the queue
     const int length = static_cast<int>(a_task.size());
     OS_LOG_DEBUG("<%s>%.*s</%s>", m_names.toDriver, length, a_task.data(), m_names.toDriver);
     OsXmlDocument document;
@@ -395,7 +395,7 @@ bool CDrvLink::ExecuteOrQueueTask(std::string_view a_task)
     m_tasks.emplace_back(a_task);
     m_tasksSize += a_task.size();
     m_changed.NotifyAll();
-    return m_tasksSize <= most;
+    return m_tasksSize <= maxSize;
 }
 
 // ---- The writer: sends messages
@@ -443,7 +443,7 @@ bool CDrvLink::WaitForMessageToSend(Message* a_message)
 // `id` in other messages.
 bool CDrvLink::Send(const Message& a_message)
 {
-    constexpr unsigned patience = 10'000; // milliseconds until the program counts as frozen
+    constexpr unsigned timeout = 10'000; // milliseconds until the program counts as frozen
     char head[128];
     const auto write = [&](size_t a_length) {
         const auto number = static_cast<unsigned long long>(m_lastMessageNumber);
@@ -465,7 +465,7 @@ bool CDrvLink::Send(const Message& a_message)
     OS_LOG_DEBUG("<%s>%s</%s>", m_names.toProgram, text.c_str(), m_names.toProgram);
     const EOSSTS status =
         m_toProgram.Write(reinterpret_cast<const unsigned char*>(text.data()),
-                          static_cast<unsigned>(text.size()), nullptr, patience, 0, false);
+                          static_cast<unsigned>(text.size()), nullptr, timeout, 0, false);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("%s lost communication with the GUI...%d", m_names.toProgramLogPrefix, status);
     }

@@ -72,7 +72,7 @@ public:
                                          .text = m_database.LabelGet(label, label),
                                          .buttons = DEV_BUTTONS_OK});
         }
-        m_gui.Messages().Clear(DEV_DLG_SCANNING);
+        m_gui.Messages().CloseDialog(DEV_DLG_SCANNING);
         SendStatusReply(a_request, isLearnt);
     }
 
@@ -86,7 +86,7 @@ public:
         // AutoColorLearn stores its result as the last error, even if it has succeeded. The text
         // then contains the learned values.
         const std::string text = m_device.Messages().GetLastError();
-        m_gui.Messages().Clear(DEV_DLG_SCANNING);
+        m_gui.Messages().CloseDialog(DEV_DLG_SCANNING);
         SendStatusReply(a_request, isLearnt,
                         isLearnt ? m_reports.ReportValueChanges() + m_reports.ProfileItem()
                                  : std::string());

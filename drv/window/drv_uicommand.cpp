@@ -28,7 +28,7 @@ std::string DrvUiCreateDeviceStatus(bool a_isOnline, const std::string& a_entrie
            "\t</notifydevicestatus>\n";
 }
 
-bool CDrvUiCommands::RefuseIfUnavailable(const DrvUiRequest& a_request, bool a_needsScanner)
+bool CDrvUiCommands::RefuseIfClosedOrScanning(const DrvUiRequest& a_request, bool a_needsScanner)
 {
     const bool isRefused =
         !m_gui.isSettingsWindowRequested || (a_needsScanner && m_preview.IsScannerBusy());

@@ -79,7 +79,7 @@ public:
     //
     // A preview that is already shown doesn't count as a running scan. If a_needsScanner is true,
     // the function ends the scan of this preview.
-    bool RefuseIfUnavailable(const DrvUiRequest& a_request, bool a_needsScanner);
+    bool RefuseIfClosedOrScanning(const DrvUiRequest& a_request, bool a_needsScanner);
 
 protected:
     // Replies to a command. a_reports contains further XML elements for the reply.
@@ -106,14 +106,14 @@ protected:
 };
 
 // A function that handles a command. a_group is the object of the command's group.
-using DrvUiHandler = void (*)(CDrvUiCommands& a_group, const DrvUiRequest& a_call);
+using DrvUiHandler = void (*)(CDrvUiCommands& a_group, const DrvUiRequest& a_request);
 template <class T>
-T DrvUiMemberClass(void (T::*)(const DrvUiRequest&));
+T DrvUiDeduceClass(void (T::*)(const DrvUiRequest&));
 // Converts a member function of a command group into a DrvUiHandler.
 template <auto t_member>
 void DrvUiCallHandler(CDrvUiCommands& a_group, const DrvUiRequest& a_request)
 {
-    (static_cast<decltype(DrvUiMemberClass(t_member))&>(a_group).*t_member)(a_request);
+    (static_cast<decltype(DrvUiDeduceClass(t_member))&>(a_group).*t_member)(a_request);
 }
 
 // Like DrvUiCallHandler, but refuses the command if the settings window has just been closed. Use
@@ -121,7 +121,7 @@ void DrvUiCallHandler(CDrvUiCommands& a_group, const DrvUiRequest& a_request)
 template <auto t_member, bool t_needsScanner = false>
 void DrvUiCallIfWindowOpen(CDrvUiCommands& a_group, const DrvUiRequest& a_request)
 {
-    if (!a_group.RefuseIfUnavailable(a_request, t_needsScanner)) {
+    if (!a_group.RefuseIfClosedOrScanning(a_request, t_needsScanner)) {
         DrvUiCallHandler<t_member>(a_group, a_request);
     }
 }

@@ -158,7 +158,7 @@ public:
                                             {"imagesfromscanner", &debug.imagesFromScanner},
                                             {"imagestoapp", &debug.imagesToApplication}});
         }
-        SendStatusReply(a_request, DRV_STS_SUCCESS, m_reports.Debug());
+        SendStatusReply(a_request, DRV_STS_SUCCESS, m_reports.ReportDebugSettings());
     }
     void SetSimulationSettings(const DrvUiRequest& a_request)
     {
@@ -175,7 +175,7 @@ public:
     }
     void QuerySimulationSettings(const DrvUiRequest& a_request)
     {
-        const DbSimulatorOptions& offer = *m_database.GetOfferedSimulatorOptions();
+        const DbSimulatorOptions& offer = *m_database.GetAvailableSimulatorOptions();
         std::string inquiry =
             CreateInquiryElements({"simulation", "false", "simulation"}) +
             CreateInquiryElements(

@@ -31,7 +31,7 @@ void CDrvUiMessages::OnProgramExited()
 // Returns the kinds of messages that the user wants to see now (DRVUIWANTED). Front ends can turn
 // off all messages, or all except those about lamps that are warming up. But if the user has opened
 // the settings window or just pressed a button there, all messages are shown.
-unsigned CDrvUiMessages::GetWantedMessageKinds(EDEVDLG a_dialog, bool a_isQuestion) const
+unsigned CDrvUiMessages::GetMessageKindsToShow(EDEVDLG a_dialog, bool a_isQuestion) const
 {
     const bool isVisible = m_gui.isVisible;
     const bool isPreview =
@@ -74,7 +74,7 @@ int CDrvUiMessages::Send(const DrvUiMessage& a_message, const QuestionPtr& a_que
         return refused;
     }
     const EDEVDLG dialog = a_message.dialog;
-    const unsigned wanted = GetWantedMessageKinds(dialog, a_question != nullptr);
+    const unsigned wanted = GetMessageKindsToShow(dialog, a_question != nullptr);
     const bool isWanted = (row->kindsThatShowMessage & wanted) != 0;
     if (row->kind == DrvUiMessageRow::CLEAR) {
         const OsGuard guard(m_lock);
@@ -174,7 +174,7 @@ void CDrvUiMessages::CloseSettingsWindow()
 
 // ---- Questions
 
-bool CDrvUiMessages::Open(const DrvUiMessage& a_message)
+bool CDrvUiMessages::AskWithoutWaiting(const DrvUiMessage& a_message)
 {
     const auto question = std::make_shared<Question>(Question{a_message.dialog});
     std::ignore = Send(a_message, question); // logs errors
@@ -189,7 +189,7 @@ EDBINFOBUTTON CDrvUiMessages::AskAndWait(const DrvUiMessage& a_message)
     return WaitForAnswer(question);
 }
 
-bool CDrvUiMessages::IsOpen()
+bool CDrvUiMessages::IsAnswerPending()
 {
     const OsGuard guard(m_lock);
     return IsQuestionOpen();

@@ -53,18 +53,21 @@ public:
     // Returns 1 if the table of messages has no row for a_message (DrvUiFindMessageRow), otherwise
     // 0.
     int Show(const DrvUiMessage& a_message);
-    int Clear(EDEVDLG a_dialog) { return Show({.dialog = a_dialog, .message = DEV_MSG_CLEAR}); }
+    int CloseDialog(EDEVDLG a_dialog)
+    {
+        return Show({.dialog = a_dialog, .message = DEV_MSG_CLEAR});
+    }
     // Returns true if a_dialog is open. Always returns false for DEV_DLG_MESSAGE.
     bool IsDialogOpen(EDEVDLG a_dialog);
 
     // Asks the user a question and waits for the answer. Returns DB_INFOBUTTON_NONE if another
     // question is open, and DB_INFOBUTTON_CANCEL if the question can't be shown. Commands that must
-    // not wait, such as <getoutput>, use Open and IsOpen instead.
+    // not wait, such as <getoutput>, use AskWithoutWaiting and IsAnswerPending instead.
     EDBINFOBUTTON AskAndWait(const DrvUiMessage& a_message);
     // Asks a question without waiting for the answer. Returns false if the question can't be shown.
-    bool Open(const DrvUiMessage& a_message);
+    bool AskWithoutWaiting(const DrvUiMessage& a_message);
     // Returns true while the user hasn't answered the question yet.
-    bool IsOpen();
+    bool IsAnswerPending();
     // Waits for the answer if a question is open.
     void WaitForAnswer();
     // Call this when the user has pressed a button in a_dialog. If this dialog shows the open
@@ -91,7 +94,7 @@ private:
     };
     using QuestionPtr = std::shared_ptr<Question>; // shared with threads that wait for the answer
 
-    unsigned GetWantedMessageKinds(EDEVDLG a_dialog, bool a_isQuestion) const;
+    unsigned GetMessageKindsToShow(EDEVDLG a_dialog, bool a_isQuestion) const;
     int Send(const DrvUiMessage& a_message, const QuestionPtr& a_question);
     void ShowInDialog(EDEVDLG a_dialog, std::string a_openDialogXml, std::string a_messageXml,
                       const QuestionPtr& a_question);

@@ -7,7 +7,7 @@
 #include "drv/window/drv_uimessages.h"
 
 // Kinds of messages. A message is shown if the user currently wants to see at least one of its
-// kinds (CDrvUiMessages::GetWantedMessageKinds).
+// kinds (CDrvUiMessages::GetMessageKindsToShow).
 enum DRVUIWANTED : unsigned {
     DRV_UIWANTED_NEVER = 0,
     DRV_UIWANTED_ALWAYS = 1U << 0,

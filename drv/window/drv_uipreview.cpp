@@ -25,12 +25,12 @@ public:
         : m_flag(*a_flag), m_events(a_events)
     {
         m_flag = true;
-        m_events.SetOnlyButtonEvents(true);
+        m_events.LimitToButtonEvents(true);
     }
     ~PreviewRunningScope()
     {
         CDatabase::ClearDbState(DB_STATE_PREVIEWRESCAN);
-        m_events.SetOnlyButtonEvents(false);
+        m_events.LimitToButtonEvents(false);
         m_flag = false; // set this last, because other threads wait for it
     }
     PreviewRunningScope(const PreviewRunningScope&) = delete;
@@ -90,7 +90,7 @@ void CDrvUiPreview::ScanPreview(int64_t a_replyToTaskId, bool a_keepsPreviewMode
     }
     // If the scanner has been disconnected, the message about it stays open.
     if (status != DEV_STS_DISCONNECTED) {
-        std::ignore = m_gui.Messages().Clear(DEV_DLG_SCANNING); // no effect if it isn't open
+        std::ignore = m_gui.Messages().CloseDialog(DEV_DLG_SCANNING); // no effect if it isn't open
     }
 }
 
@@ -170,7 +170,7 @@ void CDrvUiPreview::ReplyWithFailure(int64_t a_replyToTaskId, EDEVSTS a_status)
 void CDrvUiPreview::EndPreviewScan()
 {
     if (isImageShown.exchange(false)) {
-        std::ignore = m_gui.Messages().Clear(DEV_DLG_SCANNING); // no effect if it isn't open
+        std::ignore = m_gui.Messages().CloseDialog(DEV_DLG_SCANNING); // no effect if it isn't open
         m_driver.ScanEnd();
     }
 }

@@ -71,7 +71,7 @@ public:
             const EDEVSTS status = m_device.LogPackage().Save({.file = arguments.file,
                                                                .text = arguments.text,
                                                                .isWithImages = arguments.hasOption,
-                                                               .isForScanner = true});
+                                                               .isFromDriver = true});
             SendStatusReply(a_request, status == DEV_STS_SUCCESS);
         } else if (CheckIdOrFail("profilelist", arguments, a_request)) {
             SendStatusReply(a_request, m_database.GetProfiles().Export(arguments.file.c_str(),

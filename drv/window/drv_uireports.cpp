@@ -367,18 +367,18 @@ std::string CDrvUiReports::CreateFullReport(const Ids& a_ids)
                       ReportConstraints(a_ids) + ReportProfiles() + ReportValues(a_ids) +
                       ReportAccesses(a_ids);
     if (a_ids[DB_ID_LOG]) {
-        all += Log();
+        all += ReportLog();
     }
-    all += Debug();
+    all += ReportDebugSettings();
     if (!m_registeredKeywords.empty()) {
         for (const EDBID id : ms_reportedForAllCameras) {
             all += ReportValuesForAllCameras(id);
         }
     }
-    return all + ReportWindowTags();
+    return all + ReportWindowList();
 }
 
-std::string CDrvUiReports::ReportWindowTags()
+std::string CDrvUiReports::ReportWindowList()
 {
     bool isWhole = false;
     const std::string list = CreateElements([&](COsXmlTask& a_document) {

@@ -44,8 +44,8 @@ public:
     // Returns the folders for profiles and the current profile. If profiles have changed, the
     // report contains all profiles.
     std::string ReportProfiles();
-    std::string Log();   // the scanner's log that the user has selected
-    std::string Debug(); // the settings for debugging
+    std::string ReportLog();           // the scanner's log that the user has selected
+    std::string ReportDebugSettings(); // the settings for debugging
 
     // These functions return reports about settings that have changed since
     // CDatabase::NotifyResetAll was called.
@@ -83,7 +83,7 @@ private:
     std::string ReportConstraints(const Ids& a_ids);
     std::string ReportValues(const Ids& a_ids);
     std::string ReportAccesses(const Ids& a_ids);
-    std::string ReportWindowTags();
+    std::string ReportWindowList();
     template <class Function>
     std::string ReportChangedSettings(EDBNOTIFY a_changeKind, Function a_addSetting);
 

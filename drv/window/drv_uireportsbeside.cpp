@@ -53,7 +53,7 @@ std::string CDrvUiReports::ReportWindowRegions(const Ids& a_ids)
     return DrvUiCreateParentElement("reportwindows", windows);
 }
 
-std::string CDrvUiReports::Log()
+std::string CDrvUiReports::ReportLog()
 {
     DeviceLog log = {.part = m_database.GetFirmware(), .kind = DbGetSetting(DB_ID_LOG).GetNumber()};
     if (!DbGetSetting(DB_ID_LOG) || m_device.GetLog(&log, true) != DEV_STS_SUCCESS) {
@@ -65,7 +65,7 @@ std::string CDrvUiReports::Log()
                          DrvUiCreateLeafElement("logfilename", log.file));
 }
 
-std::string CDrvUiReports::Debug()
+std::string CDrvUiReports::ReportDebugSettings()
 {
     const DbDebugSettings& debug = *m_database.GetDebugSettings();
     return DrvUiCreateParentElement(

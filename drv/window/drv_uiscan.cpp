@@ -110,7 +110,7 @@ public:
                      .buttons = DEV_BUTTONS_OK});
                 return;
             }
-            m_driver.ExchangeLockedBySettingsWindow(true);
+            m_driver.ExchangeScannerLockedByWindow(true);
         }
         SendStatusReply(a_request, true);
         m_device.Events().Set(DEV_EVENT_UIBUTTON, "ok");

@@ -169,7 +169,8 @@ private:
         if (DrvUiContainsSetting(s_farReaching, a_setting)) {
             return SendAllSettings(a_request);
         }
-        std::string reports = a_setting->GetId() == DB_ID_LOG ? m_reports.Log() : std::string();
+        std::string reports =
+            a_setting->GetId() == DB_ID_LOG ? m_reports.ReportLog() : std::string();
         reports += m_reports.ReportAllChanges();
         if (!m_reports.IsRegisteredSetting(a_setting)) {
             reports += m_reports.ReportValue(a_setting);

@@ -53,7 +53,7 @@ constexpr Condition s_showsDetails = [](const SettingChange& a_change) {
 // previews are updated automatically, the user is only asked before the rear side of a sheet on the
 // flatbed is scanned, because the user must first turn over the sheet. For previews with high
 // quality, the user isn't asked even then.
-constexpr Condition s_isOtherSide = [](const SettingChange& a_change) {
+constexpr Condition s_asksBeforeOtherCamera = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically ||
            (!a_change.isHighQuality && DbIsRearBin(DbGetBin(a_change.value)) &&
             a_change.database.GetScanSource() == DB_SCANSOURCE_FLATBED);
@@ -121,7 +121,7 @@ constexpr Rule s_rules[] = {
     {DB_ID_ECDO, s_always, s_isHighQuality},
     {DB_ID_FORCEPREVIEWRESCAN, s_isForced, s_always},
     {DB_ID_IMAGEFORMAT, s_always, s_showsDetails},
-    {DB_ID_WINDOWBIN, s_always, s_isOtherSide},
+    {DB_ID_WINDOWBIN, s_always, s_asksBeforeOtherCamera},
 };
 
 } // namespace

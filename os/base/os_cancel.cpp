@@ -24,7 +24,7 @@ OsBlockCancelScope::~OsBlockCancelScope()
     --t_blockerCount;
 }
 
-void OsExitIfCancelled()
+void OsExitThreadIfCancelled()
 {
     const OsAllowCancelScope here;
     pthread_testcancel();

@@ -22,7 +22,7 @@ private:
 
 // Ends the calling thread if it has been cancelled. Call this function after waits that the system
 // doesn't interrupt for a cancellation, such as futex calls.
-void OsExitIfCancelled();
+void OsExitThreadIfCancelled();
 
 // Calls poll(). The calling thread can be cancelled while it waits.
 int OsPollCancellable(pollfd* a_descriptors, nfds_t a_count, int a_milliseconds);

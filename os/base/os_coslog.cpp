@@ -31,7 +31,7 @@ COsLog::~COsLog()
     }
     g_logLevel = 0;
     if (m_impl != nullptr) {
-        m_impl->StopCollector(); // the collector's thread uses the log until it ends
+        m_impl->StopLogCollector(); // the collector's thread uses the log until it ends
     }
 }
 

@@ -72,7 +72,7 @@ public:
     void Setup(const char* a_logFile, unsigned a_debugLevel, const char* a_filter,
                unsigned char* a_dsState);
     void Flush();
-    void StopCollector() { m_collector.reset(); }
+    void StopLogCollector() { m_collector.reset(); }
     std::string GetPath() const { return m_settings.load()->path; }
 
     // Options from the debug level. They remain set until the log is deleted, except
@@ -98,7 +98,7 @@ private:
 
     // Sets the debug level, and the options that its bits turn on.
     void ApplyDebugLevel(unsigned a_level);
-    void StartCollector(const std::string& a_logPath);
+    void StartLogCollector(const std::string& a_logPath);
     // Replaces the settings by a copy to which a_change has been applied.
     void ChangeSettings(const std::function<void(OsLogSettings&)>& a_change);
 

@@ -96,13 +96,13 @@ void CreateParentFolders(const std::string& a_filePath, mode_t a_mode)
 // t_cachedSlot contains the slot of the calling thread, so that GetSlot needn't search for the slot
 // for each line.
 //
-// `age` is the value that s_slotGeneration had when the slot was stored in t_cachedSlot. If
+// `generation` is the value that s_slotGeneration had when the slot was stored in t_cachedSlot. If
 // s_slotGeneration has changed since then, GetSlot searches for the slot again. s_slotGeneration
 // changes after a fork, because the thread has a new id in the child process. It also changes when
 // a log is created, because the new log may have the address of a deleted one.
 std::atomic<unsigned> s_slotGeneration{1};
 thread_local struct {
-    unsigned age;
+    unsigned generation;
     const COsLogImpl* log;
     OsLogLine* slot;
 } t_cachedSlot = {};
@@ -168,13 +168,13 @@ bool COsLogImpl::IsTypeLogged(unsigned a_logFlag) const
 
 OsLogLine* COsLogImpl::GetSlot()
 {
-    const unsigned age = s_slotGeneration;
-    if (t_cachedSlot.age == age && t_cachedSlot.log == this) {
+    const unsigned generation = s_slotGeneration;
+    if (t_cachedSlot.generation == generation && t_cachedSlot.log == this) {
         return t_cachedSlot.slot;
     }
     OsLogLine* const slot = AssignThreadSlot();
     if (slot != nullptr) {
-        t_cachedSlot = {age, this, slot};
+        t_cachedSlot = {generation, this, slot};
     }
     return slot;
 }

@@ -194,7 +194,7 @@ void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char*
     if (a_dsState != nullptr) {
         m_dsState = a_dsState;
     }
-    StartCollector(newPath);
+    StartLogCollector(newPath);
     if (m_log.GetDebugLevel() != 0) {
         m_log.Message(OS_SOURCE, __LINE__, OS_LOGFLAG_EXCHANGE, "### OsServicesStart...");
     }

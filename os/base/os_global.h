@@ -69,9 +69,9 @@ public:
 private:
     T* Exchange(T* a_object)
     {
-        constexpr int patience = 5000;
+        constexpr int timeout = 5000;
         T* const old = m_object.exchange(a_object); // new References no longer get the old object
-        const OsDeadline deadline(patience);
+        const OsDeadline deadline(timeout);
         while (old != nullptr && old != a_object && m_useCount != 0) {
             if (deadline.GetWaitMs() == 0) {
                 return nullptr;

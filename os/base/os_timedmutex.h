@@ -1,5 +1,5 @@
 // OsTimedMutex, a lock that a thread can try to acquire for a limited time:
-//     const OsTimedGuard guard(m_lock, patience);
+//     const OsTimedGuard guard(m_lock, timeout);
 //     if (!guard.IsHeld()) {
 //         return "busy";
 //     }

@@ -33,7 +33,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr size_t s_readSize = 65535;
 constexpr size_t s_clients = 64; // the maximum number of connected clients; others have to wait
-constexpr std::chrono::seconds s_patience(1);
+constexpr std::chrono::seconds s_timeout(1);
 constexpr std::string_view s_headerEnd = "</log>";
 
 std::string GetElementOrDefault(const char* a_fallback, const char* a_xml, const char* a_name)
@@ -271,7 +271,7 @@ bool COsLogCollectorImpl::CanAcceptClient()
     }
     pollfd next = {m_listener->GetListener(), POLLIN, 0};
     const auto silent = std::ranges::min_element(m_clients, {}, &Client::lastReceived);
-    if (Clock::now() - silent->lastReceived < s_patience || poll(&next, 1, 0) <= 0) {
+    if (Clock::now() - silent->lastReceived < s_timeout || poll(&next, 1, 0) <= 0) {
         return false;
     }
     m_clients.erase(silent);

@@ -74,10 +74,10 @@ std::vector<std::string> OsGetAllowedLogFolders(const std::string& a_logFolder)
 OsFd OsOpenLogFileForAppending(const std::vector<std::string>& a_allowedFolders,
                                const std::string& a_path)
 {
-    constexpr size_t longest = 1023;
+    constexpr size_t maxLength = 1023;
     // Refuse a path that contains a NUL. The system would read it only up to the NUL, and open a
     // different file than the one that was checked.
-    const bool isPath = a_path.size() <= longest && a_path.find('\0') == std::string::npos;
+    const bool isPath = a_path.size() <= maxLength && a_path.find('\0') == std::string::npos;
     const auto root = std::ranges::find_if(a_allowedFolders, [&](const std::string& a_root) {
         return IsLogFileInFolder(a_root, a_path);
     });

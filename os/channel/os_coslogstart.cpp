@@ -1,12 +1,12 @@
-// Defines COsLogImpl::StartCollector. The other functions of COsLogImpl are in os/base, but files
-// in that folder must not include the header of the log collector.
+// Defines COsLogImpl::StartLogCollector. The other functions of COsLogImpl are in os/base, but
+// files in that folder must not include the header of the log collector.
 
 #include "os/base/os_coslogimpl.h"
 #include "os/channel/os_coslogcollector.h"
 
 // Only one process at a time collects log data. If another process already does, this process
 // continues without a log collector.
-void COsLogImpl::StartCollector(const std::string& a_logPath)
+void COsLogImpl::StartLogCollector(const std::string& a_logPath)
 {
     if (m_collector != nullptr) {
         return;

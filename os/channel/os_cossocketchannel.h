@@ -51,7 +51,7 @@ protected:
     // tries again. The peer usually responds within a moment, so this is faster than sleeping and
     // being woken.
     template <class Sleep>
-    static auto CreateMostlyYieldingSleep(Sleep a_sleep)
+    static auto CreateOccasionalSleep(Sleep a_sleep)
     {
         return [a_sleep, looks = 0U](int a_milliseconds) mutable {
             constexpr unsigned looksForEachSleep = 50;

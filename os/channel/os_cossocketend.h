@@ -146,14 +146,14 @@ EOSSTS COsSocketEndpoint::RepeatUntilDone(OsWaitCanceller& a_canceller,
         }
     }
     const OsCancellableWait wait(a_canceller);
-    bool hasGone = false;
+    bool hasPeerEnded = false;
     while (!wait.IsWaitCancelled()) {
         // If the peer's process has ended, this last attempt reads the data that it has left.
         const EOSSTS status = a_attempt();
         if (status != OS_STS_NOTAVAILABLE) {
             return status;
         }
-        if (hasGone) {
+        if (hasPeerEnded) {
             return OS_STS_PEERDIED;
         }
         const int slice = a_deadline.GetWaitMs();
@@ -164,7 +164,7 @@ EOSSTS COsSocketEndpoint::RepeatUntilDone(OsWaitCanceller& a_canceller,
         if (slept != OS_STS_SUCCESS && slept != OS_STS_TIMEOUT) {
             return slept;
         }
-        hasGone = slept == OS_STS_TIMEOUT && HasPeerEnded();
+        hasPeerEnded = slept == OS_STS_TIMEOUT && HasPeerEnded();
     }
     return OS_STS_CANCELLED;
 }

@@ -199,7 +199,7 @@ EOSSTS COsSocketHttp::SendRequest(const OsHttpRequest& a_request)
     }
     const unsigned cancels = m_cancelCount;
     std::function<bool()> isOver = [&] { return m_isClosing || m_cancelCount != cancels; };
-    EOSSTS status = PerformRequest(a_request, &isOver);
+    EOSSTS status = SendRequestWithCurl(a_request, &isOver);
     if (status != OS_STS_SUCCESS && isOver()) {
         status = m_isClosing ? OS_STS_CANCELLED : OS_STS_DISCONNECTED;
     }
@@ -218,8 +218,8 @@ COsSocketHttp::~COsSocketHttp()
     }
 }
 
-EOSSTS COsSocketHttp::PerformRequest(const OsHttpRequest& a_request,
-                                     std::function<bool()>* a_isCancelled)
+EOSSTS COsSocketHttp::SendRequestWithCurl(const OsHttpRequest& a_request,
+                                          std::function<bool()>* a_isCancelled)
 {
     const CurlFunctions* curl = LoadCurl();
     if (curl == nullptr) {

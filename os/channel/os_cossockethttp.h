@@ -33,7 +33,8 @@ public:
     void Cancel() { ++m_cancelCount; }
 
 private:
-    EOSSTS PerformRequest(const OsHttpRequest& a_request, std::function<bool()>* a_isCancelled);
+    EOSSTS SendRequestWithCurl(const OsHttpRequest& a_request,
+                               std::function<bool()>* a_isCancelled);
 
     std::atomic<unsigned> m_cancelCount{0};
     std::atomic<bool> m_isClosing{false};

@@ -95,8 +95,8 @@ try {
         OS_LOG_ERROR("socket failed...");
         return OS_STS_FAILED;
     }
-    constexpr int hops = 255;
-    if (setsockopt(socket.Get(), SOL_IP, IP_TTL, &hops, sizeof hops) != 0) {
+    constexpr int timeToLive = 255;
+    if (setsockopt(socket.Get(), SOL_IP, IP_TTL, &timeToLive, sizeof timeToLive) != 0) {
         OS_LOG_ERROR("setsockopt failed...");
         return OS_STS_FAILED;
     }

@@ -126,11 +126,12 @@ EOSSTS COsSocketShared::Receive(void* a_buffer, size_t a_size, size_t* a_read, u
         return status;
     };
     const auto sleep = [&](int a_slice) {
-        return m_in.ring.TryBeginWait(OS_RING_READER) ? WaitForSyncEvent(m_in.canReadEvent, a_slice)
-                                                      : OS_STS_SUCCESS;
+        return m_in.ring.BeginWaitIfNeeded(OS_RING_READER)
+                   ? WaitForSyncEvent(m_in.canReadEvent, a_slice)
+                   : OS_STS_SUCCESS;
     };
-    const EOSSTS status = RepeatUntilDone(m_inputWaits, OsDeadline(a_timeoutMs), read,
-                                          CreateMostlyYieldingSleep(sleep));
+    const EOSSTS status =
+        RepeatUntilDone(m_inputWaits, OsDeadline(a_timeoutMs), read, CreateOccasionalSleep(sleep));
     if (status == OS_STS_FAILED) {
         OS_LOG_ERROR("RingBuffer.Read failed...");
     }
@@ -154,12 +155,12 @@ EOSSTS COsSocketShared::Send(const void* a_buffer, size_t a_size, unsigned a_tim
         return status;
     };
     const auto sleep = [&](int a_slice) {
-        return m_out.ring.TryBeginWait(OS_RING_WRITER)
+        return m_out.ring.BeginWaitIfNeeded(OS_RING_WRITER)
                    ? WaitForSyncEvent(m_out.canWriteEvent, a_slice)
                    : OS_STS_SUCCESS;
     };
     const EOSSTS status = RepeatUntilDone(m_outputWaits, OsDeadline(a_timeoutMs), write,
-                                          CreateMostlyYieldingSleep(sleep));
+                                          CreateOccasionalSleep(sleep));
     if (status == OS_STS_FAILED) {
         OS_LOG_ERROR("RingBuffer.Write failed...");
     }

@@ -202,8 +202,8 @@ EOSSTS COsSocketTcp::ConnectToAddress(const sockaddr_in& a_address, EOSSOCKETTLS
 // at all.
 EOSSTS COsSocketTcp::StartTls(int a_socket, EOSSOCKETTLS a_tlsMode, const OsDeadline& a_deadline)
 {
-    const OsDeadline patience(a_tlsMode == OS_SOCKETTLS_TRY ? s_optionalTlsTimeoutMs
-                                                            : s_handshakeTimeoutMs);
+    const OsDeadline tlsDeadline(a_tlsMode == OS_SOCKETTLS_TRY ? s_optionalTlsTimeoutMs
+                                                               : s_handshakeTimeoutMs);
     std::unique_ptr<OsTls> tls = OsTls::Create(a_socket, m_address);
     if (tls == nullptr) {
         return OS_STS_FAILED;
@@ -211,10 +211,11 @@ EOSSTS COsSocketTcp::StartTls(int a_socket, EOSSOCKETTLS a_tlsMode, const OsDead
     short events = POLLIN;
     const auto shake = [&] {
         const EOSSTS status = tls->Handshake(&events);
-        return status == OS_STS_NOTAVAILABLE && patience.GetWaitMs() == 0 ? OS_STS_TIMEOUT : status;
+        return status == OS_STS_NOTAVAILABLE && tlsDeadline.GetWaitMs() == 0 ? OS_STS_TIMEOUT
+                                                                             : status;
     };
     const auto sleep = [&](int a_slice) {
-        return m_inputWaits.Poll(a_socket, events, std::min(a_slice, patience.GetWaitMs()));
+        return m_inputWaits.Poll(a_socket, events, std::min(a_slice, tlsDeadline.GetWaitMs()));
     };
     const EOSSTS status = RepeatUntilDone(m_inputWaits, a_deadline, shake, sleep);
     if (status == OS_STS_SUCCESS) {

@@ -182,7 +182,7 @@ const char* COsCfgImpl::StoreString(std::string a_text)
     return m_strings.emplace_front(std::move(a_text)).c_str();
 }
 
-void COsCfgImpl::SetCopiedValue(EOSCFGSECTION a_section, EOSCFGTAG a_tag, std::string a_value)
+void COsCfgImpl::CopyAndSetValue(EOSCFGSECTION a_section, EOSCFGTAG a_tag, std::string a_value)
 {
     Write(m_values[a_section][a_tag], StoreString(std::move(a_value)));
 }
@@ -272,9 +272,9 @@ long COsCfg::GetLong(unsigned a_section, unsigned a_tag, long a_fallback)
 
 void COsCfg::SetModelName(const char* a_name)
 {
-    constexpr size_t longest = 511;
-    OsCallImpl(m_impl, &COsCfgImpl::SetCopiedValue, OS_CFGSECTION_DSIDENTITY,
-               OS_CFGTAG_MODEL_DIRECTORY, std::string(OsStrOrDefault(a_name), 0, longest));
+    constexpr size_t maxLength = 511;
+    OsCallImpl(m_impl, &COsCfgImpl::CopyAndSetValue, OS_CFGSECTION_DSIDENTITY,
+               OS_CFGTAG_MODEL_DIRECTORY, std::string(OsStrOrDefault(a_name), 0, maxLength));
 }
 
 const char* COsCfg::InfoGetString(EOSCFGINFO a_item, int a_index, bool) const

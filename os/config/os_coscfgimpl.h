@@ -30,7 +30,7 @@ public:
     const char* GetValueByName(const char* a_section, const char* a_key);
     EOSSTS Set(unsigned a_section, unsigned a_tag, const char* a_value);
     // Like Set, but for the library's own keys. The configuration keeps a copy of the string.
-    void SetCopiedValue(EOSCFGSECTION a_section, EOSCFGTAG a_tag, std::string a_value);
+    void CopyAndSetValue(EOSCFGSECTION a_section, EOSCFGTAG a_tag, std::string a_value);
     void Load();
     void AddCustomKeys(const char* a_configKeysXml);
 
@@ -106,7 +106,7 @@ private:
     void SetFolders();
     void SetupLog();
     void SetBrandValues();
-    void SetVersion();
+    void SetLibraryVersion();
     void SetDefaultFilePath(EOSCFGTAG a_tag, const char* a_fileName);
     void SetSystemValues();
     void SetProgramValues();
@@ -115,9 +115,9 @@ private:
     EOSSTS FindDataFolderName(std::string* a_folderName) const;
     void SetFolder(std::initializer_list<EOSCFGTAG> a_tags, const std::string& a_path)
     {
-        SetFolderWithoutCopying(a_tags, StoreString(a_path));
+        SetFolderWithoutCopyingPath(a_tags, StoreString(a_path));
     }
-    void SetFolderWithoutCopying(std::initializer_list<EOSCFGTAG> a_tags, const char* a_path);
+    void SetFolderWithoutCopyingPath(std::initializer_list<EOSCFGTAG> a_tags, const char* a_path);
     const char* GetFolder(EOSCFGTAG a_tag) const { return m_folders.at(a_tag); }
     void CreateMissingFolders();
     void SetDesktopFolder(const std::string& a_fallbackFolder, bool a_usesFallback);

@@ -65,7 +65,7 @@ std::string GetUserName()
     return found == nullptr ? std::string() : found->pw_name;
 }
 
-std::string HostName()
+std::string GetHostName()
 {
     char name[256] = {};
     gethostname(name, sizeof(name) - 1);
@@ -157,7 +157,7 @@ void COsCfgInfo::AddSystemItems()
     Add(OS_CFGINFO_OS_BITS, is64 ? 64 : 32);
     Add(OS_CFGINFO_OS_USERNAME, GetUserName());
     Add(OS_CFGINFO_OS_CALLERKIND, 0);
-    Add(OS_CFGINFO_NET_HOSTNAME, HostName());
+    Add(OS_CFGINFO_NET_HOSTNAME, GetHostName());
     Add(OS_CFGINFO_CPU_ARCHITECTURE, is64 ? s_architectureX64 : s_architectureX86);
     Add(OS_CFGINFO_CPU_TYPE, is64 ? s_typeX64 : s_typeX86);
     Add(OS_CFGINFO_PROCESS_BITS, 8 * static_cast<int>(sizeof(void*)));

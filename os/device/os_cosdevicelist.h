@@ -21,7 +21,7 @@ struct OsDeviceListForm {
     std::string folder = {}; // only write the devices of this model; empty: of all models
     // Omit the static addresses of a model for which the list also contains a scanner without a
     // static address. This applies only to the model of the first such scanner.
-    bool omitsFoundStaticIp = false;
+    bool omitsStaticIpOfFoundModel = false;
     bool refreshesStaticIp = false; // decide again whether to list the host name or the address
     bool isRawIpv4 = false;         // for static addresses, omit the host names
     bool includesProcessId = false; // add the id of this process

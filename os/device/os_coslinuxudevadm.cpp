@@ -160,7 +160,7 @@ void COsLinuxUdevadm::Run()
 bool COsLinuxUdevadm::Listen()
 {
     constexpr unsigned flags = 0x601 | OS_SPAWNFLAGS_ENDSWITHTHREAD;
-    constexpr int patience = 5000; // milliseconds
+    constexpr int timeout = 5000; // milliseconds
     constexpr int forever = -1;
     const char* const program =
         OsPathExists("/sbin/udevadm") ? "/sbin/udevadm" : "/usr/bin/udevadm";
@@ -171,7 +171,7 @@ bool COsLinuxUdevadm::Listen()
     }
     std::string line;
     do {
-        if (!ReadLine(&line, patience)) {
+        if (!ReadLine(&line, timeout)) {
             return false;
         }
     } while (!line.starts_with("UDEV - "));
@@ -184,11 +184,12 @@ bool COsLinuxUdevadm::Listen()
         for (const auto& [place, device] : present) {
             devices.push_back(device);
         }
-        Compare(std::move(devices));
+        ReportMissedChanges(std::move(devices));
     }
     m_thread.ReportReady(OS_STS_SUCCESS);
     if (!m_isUsb) {
-        Compare(OsGetNetworkInterfaces()); // after ReportReady, since listing networks takes long
+        ReportMissedChanges(
+            OsGetNetworkInterfaces()); // after ReportReady, since listing networks takes long
     }
     OsUdevEventParser events(m_isUsb, std::move(present));
     OsUsbFind device;
@@ -200,7 +201,7 @@ bool COsLinuxUdevadm::Listen()
             WriteNicList();
         } else if (events.ParseLine(line, &device) &&
                    (!m_isUsb || m_supportedDevices == nullptr ||
-                    OsAddModelData(m_supportedDevices, &device))) {
+                    OsAddDataOfSupportedDevice(m_supportedDevices, &device))) {
             ReportDeviceChanges({device});
         }
     }
@@ -208,7 +209,7 @@ bool COsLinuxUdevadm::Listen()
 
 // Reports the devices that were connected or disconnected while udevadm wasn't running.
 // a_connectedDevices contains the devices that are connected now.
-void COsLinuxUdevadm::Compare(std::vector<OsUsbFind> a_connectedDevices)
+void COsLinuxUdevadm::ReportMissedChanges(std::vector<OsUsbFind> a_connectedDevices)
 {
     COsDeviceList* const list = m_isUsb ? m_list : &m_nics;
     if (list != nullptr) {

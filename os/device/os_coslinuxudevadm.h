@@ -66,7 +66,7 @@ public:
 private:
     void Run();
     bool Listen();
-    void Compare(std::vector<OsUsbFind> a_connectedDevices);
+    void ReportMissedChanges(std::vector<OsUsbFind> a_connectedDevices);
     bool ReadLine(std::string* a_line, int a_timeoutMs);
     void ReportDeviceChanges(std::vector<OsUsbFind> a_changedDevices);
     void WriteNicList();

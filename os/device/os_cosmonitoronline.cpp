@@ -13,7 +13,7 @@ static std::string GetLockFilePath() { return OsServiceFilePath("lists", "online
 
 bool COsMonitorOnline::SetOnline()
 {
-    constexpr int patience = 3000; // milliseconds
+    constexpr int timeout = 3000; // milliseconds
     const OsGuard guard(m_lock);
     if (m_lockFile != nullptr) {
         OS_LOG_ERROR("We're already online...");
@@ -21,7 +21,7 @@ bool COsMonitorOnline::SetOnline()
     }
     m_lockFile = OS_NEW(COsFile);
     if (m_lockFile == nullptr ||
-        OsAcquireLockFile(*m_lockFile, GetLockFilePath(), patience) != OS_STS_SUCCESS) {
+        OsAcquireLockFile(*m_lockFile, GetLockFilePath(), timeout) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("OsMemNew failed...<%s>", GetLockFilePath().c_str());
         m_lockFile.reset();
         return false;
@@ -77,10 +77,10 @@ EOSSTS COsMonitorOnline::TestServiceLock()
 template <class Condition>
 static bool WaitUntil(const Condition& a_condition)
 {
-    constexpr int patience = 5000; // milliseconds
-    constexpr int pause = 100;     // milliseconds
+    constexpr int timeout = 5000; // milliseconds
+    constexpr int pause = 100;    // milliseconds
     for (int waited = 0; !a_condition(); waited += pause) {
-        if (waited >= patience) {
+        if (waited >= timeout) {
             return false;
         }
         COsTime::Sleep(pause, OS_SOURCE, __LINE__);
@@ -88,7 +88,7 @@ static bool WaitUntil(const Condition& a_condition)
     return true;
 }
 
-bool COsMonitorOnline::IsServiceOnline()
+bool COsMonitorOnline::IsServiceRunning()
 {
     if (OsIsScannerService()) {
         return true; // this process is the service

@@ -19,7 +19,7 @@ public:
 
     // Returns true if the scanner service is running. If the service is just starting, waits up to
     // 10 seconds until it has locked its lock file.
-    static bool IsServiceOnline();
+    static bool IsServiceRunning();
     // Checks the service's lock file without waiting. Returns OS_STS_BUSY if the service is
     // running, and OS_STS_SUCCESS if the file exists but isn't locked.
     static EOSSTS TestServiceLock();

@@ -11,7 +11,7 @@
 
 // Returns true if the scanner service is running. A service that is just starting needs a moment
 // until it has locked its file, so an unlocked file is checked several times.
-static bool IsServiceOnline()
+static bool IsServiceRunning()
 {
     constexpr int tries = 4;
     constexpr int pause = 500; // milliseconds
@@ -51,8 +51,8 @@ EOSSTS COsUsbNewPnpList::MonitorStart(Listener a_listener)
 
 void COsUsbNewPnpList::MonitorStop()
 {
-    constexpr int patience = 70'000; // milliseconds
-    m_thread.End(patience);
+    constexpr int timeout = 70'000; // milliseconds
+    m_thread.End(timeout);
     m_fileMonitor.reset();
     {
         const OsGuard guard(m_lock);
@@ -77,7 +77,7 @@ void COsUsbNewPnpList::RunServiceMonitor()
 {
     constexpr int pause = 1000; // milliseconds
     while (m_thread.GetCommand() == OS_THREADCMD_RUN) {
-        if (HasReportedList() && !IsServiceOnline()) {
+        if (HasReportedList() && !IsServiceRunning()) {
             ReportServiceEnd();
         }
         m_thread.Rest(pause);
@@ -106,13 +106,13 @@ void COsUsbNewPnpList::ReportServiceEnd()
 
 void COsUsbNewPnpList::ReportFileChanges()
 {
-    if (!IsServiceOnline()) {
+    if (!IsServiceRunning()) {
         return ReportServiceEnd();
     }
-    constexpr int patience = 10'000; // milliseconds
+    constexpr int timeout = 10'000; // milliseconds
     std::string list;
     // If there is no file, the list stays empty.
-    std::ignore = OsReadTextFile(OsClientFilePath(".pnp.list"), patience, &list);
+    std::ignore = OsReadTextFile(OsClientFilePath(".pnp.list"), timeout, &list);
     list = OsRemoveWhiteSpace(std::move(list));
     OsGuard guard(m_lock);
     const std::string before = std::exchange(m_reportedList, list);
@@ -127,9 +127,9 @@ void COsUsbNewPnpList::ReportFileChanges()
 
 void COsUsbNewPnpList::ReportNewEvents()
 {
-    constexpr int patience = 10'000; // milliseconds
+    constexpr int timeout = 10'000; // milliseconds
     std::string events;
-    const EOSSTS status = OsReadTextFile(OsClientFilePath(".events"), patience, &events);
+    const EOSSTS status = OsReadTextFile(OsClientFilePath(".events"), timeout, &events);
     OS_LOG_DEBUG("event>>> event=<%s> %d", events.c_str(), status);
     OsGuard guard(m_lock);
     const std::string before = std::exchange(m_reportedEvents, events);
@@ -142,14 +142,14 @@ void COsUsbNewPnpList::ReportNewEvents()
 // Returns the changes since the last call. Only the first scanner of the list is considered.
 std::vector<OsUsbFind> COsUsbNewPnpList::Poll()
 {
-    constexpr int patience = 5000; // milliseconds
+    constexpr int timeout = 5000; // milliseconds
     std::string text;
     if (HasReportedList()) {
         // If the file can't be read, the text stays empty.
-        std::ignore = OsReadTextFile(OsClientFilePath(".pnp.list"), patience, &text);
+        std::ignore = OsReadTextFile(OsClientFilePath(".pnp.list"), timeout, &text);
     }
     std::vector<OsUsbFind> devices;
-    if (!text.empty() && OsLoadServiceDevices(text.c_str(), &devices) != OS_STS_SUCCESS) {
+    if (!text.empty() && OsAppendDevicesFromXml(text.c_str(), &devices) != OS_STS_SUCCESS) {
         return {};
     }
     const OsGuard guard(m_pollLock);

@@ -154,7 +154,7 @@ EOSSTS COsUsbPnpListImpl::UpdateEvents(unsigned a_slot, const char* a_events)
     if (!OsIsPnpEntry(entry)) {
         return OS_STS_SUCCESS; // the process that has written the entry has ended
     }
-    const std::string text = OsGetPnpEntryBeforeEvents(entry) + a_events + "</device>";
+    const std::string text = OsGetTextBeforePnpEvents(entry) + a_events + "</device>";
     return m_file.ReplaceText(a_slot, entry, text);
 }
 

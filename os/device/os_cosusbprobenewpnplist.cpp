@@ -8,7 +8,7 @@
 
 EOSSTS COsUsbProbeNewPnpList::Load(const char* a_deviceListXml, Devices* a_devices)
 {
-    return OsLoadServiceDevices(a_deviceListXml, a_devices);
+    return OsAppendDevicesFromXml(a_deviceListXml, a_devices);
 }
 
 // Searches for several seconds, because the service may still be starting.
@@ -25,7 +25,7 @@ EOSSTS COsUsbProbeNewPnpList::Search(const Devices& a_acceptedDevices, Devices* 
             COsTime::Sleep(pause, OS_SOURCE, __LINE__);
         }
         Devices listed;
-        if (OsLoadServiceDevicesFromFile(m_listPath, 10'000, &listed) != OS_STS_SUCCESS) {
+        if (OsAppendDevicesFromFile(m_listPath, 10'000, &listed) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("usbpnp>>> Load failed...");
         }
         for (const OsUsbFind& device : listed) {
@@ -47,7 +47,7 @@ bool COsUsbProbeNewPnpList::Online(OsUsbFind* a_device, COsFile*)
         return true;
     }
     Devices listed;
-    if (OsLoadServiceDevicesFromFile(m_listPath, 1000, &listed) != OS_STS_SUCCESS) {
+    if (OsAppendDevicesFromFile(m_listPath, 1000, &listed) != OS_STS_SUCCESS) {
         return false;
     }
     // Ignore other scanners of the same model.

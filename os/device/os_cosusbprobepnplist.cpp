@@ -14,7 +14,7 @@ COsUsbProbePnpList::COsUsbProbePnpList() : m_isOpen(m_list.Open() == OS_STS_SUCC
 
 EOSSTS COsUsbProbePnpList::Load(const char* a_deviceListXml, Devices* a_devices)
 {
-    return OsLoadServiceDevices(a_deviceListXml, a_devices);
+    return OsAppendDevicesFromXml(a_deviceListXml, a_devices);
 }
 
 // Only returns the devices that other processes have listed. An entry of this process doesn't prove
@@ -113,7 +113,7 @@ bool COsUsbProbePnpList::Online(OsUsbFind* a_device, COsFile* a_fileMonitor)
         COsTime::Sleep(settled, OS_SOURCE, __LINE__);
         std::ignore = GetDevicesOfOtherProcesses(&listed); // on failure, listed stays empty
     } else {
-        std::ignore = OsLoadServiceDevicesFromFile(path, 10'000, &listed);
+        std::ignore = OsAppendDevicesFromFile(path, 10'000, &listed);
     }
     OsUsbFind device = GetChosenScanner();
     const OsUsbFind* best = nullptr;

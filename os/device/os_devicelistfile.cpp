@@ -60,7 +60,7 @@ EOSSTS OsReadTextFile(const std::string& a_path, int a_timeoutMs, std::string* a
     return status;
 }
 
-EOSSTS OsLoadServiceDevices(const char* a_deviceListXml, std::vector<OsUsbFind>* a_devices)
+EOSSTS OsAppendDevicesFromXml(const char* a_deviceListXml, std::vector<OsUsbFind>* a_devices)
 {
     COsDeviceList list;
     const EOSSTS status = list.Load(a_deviceListXml == nullptr, a_deviceListXml);
@@ -70,12 +70,12 @@ EOSSTS OsLoadServiceDevices(const char* a_deviceListXml, std::vector<OsUsbFind>*
     return status;
 }
 
-EOSSTS OsLoadServiceDevicesFromFile(const std::string& a_path, int a_timeoutMs,
-                                    std::vector<OsUsbFind>* a_devices)
+EOSSTS OsAppendDevicesFromFile(const std::string& a_path, int a_timeoutMs,
+                               std::vector<OsUsbFind>* a_devices)
 {
     std::string text;
     const EOSSTS status = OsReadTextFile(a_path, a_timeoutMs, &text);
-    return status == OS_STS_SUCCESS ? OsLoadServiceDevices(text.c_str(), a_devices) : status;
+    return status == OS_STS_SUCCESS ? OsAppendDevicesFromXml(text.c_str(), a_devices) : status;
 }
 
 std::string OsClientFilePath(const char* a_extension)

@@ -16,10 +16,10 @@ EOSSTS OsReplaceTextFile(const std::string& a_path, const std::string& a_text);
 EOSSTS OsReadTextFile(const std::string& a_path, int a_timeoutMs, std::string* a_text);
 // Appends the records in a_deviceListXml to a_devices, or those of all installed models if
 // a_deviceListXml is null. Ignores models that don't use the scanner service.
-EOSSTS OsLoadServiceDevices(const char* a_deviceListXml, std::vector<OsUsbFind>* a_devices);
-// Like OsLoadServiceDevices, but reads the text from a file.
-EOSSTS OsLoadServiceDevicesFromFile(const std::string& a_path, int a_timeoutMs,
-                                    std::vector<OsUsbFind>* a_devices);
+EOSSTS OsAppendDevicesFromXml(const char* a_deviceListXml, std::vector<OsUsbFind>* a_devices);
+// Like OsAppendDevicesFromXml, but reads the text from a file.
+EOSSTS OsAppendDevicesFromFile(const std::string& a_path, int a_timeoutMs,
+                               std::vector<OsUsbFind>* a_devices);
 // Returns the path of a file that the scanner service writes for the clients of this model.
 // a_extension is the end of its name, such as ".pnp.list" or ".events".
 std::string OsClientFilePath(const char* a_extension);

@@ -37,13 +37,13 @@ static std::string ToHostName(std::string a_mdnsName)
 // needs no name server, but only works in a process that monitors such scanners.
 static std::string FindAnnouncedAddress(const std::string& a_host)
 {
-    constexpr int patience = 10'000; // milliseconds
+    constexpr int timeout = 10'000; // milliseconds
     if ((g_osScannerSearches & OS_MONITORMASK_DNS) == 0) {
         return {};
     }
     std::string list;
     // If the file can't be read, the list stays empty.
-    std::ignore = OsReadTextFile(OsServiceFilePath("lists", "net.list"), patience, &list);
+    std::ignore = OsReadTextFile(OsServiceFilePath("lists", "net.list"), timeout, &list);
     const std::string host = OsToLower(a_host);
     const std::string local = host.find('.') == host.npos ? host + ".local" : host;
     for (OsXmlElementIterator devices(list, "device"); devices.Next();) {

@@ -28,7 +28,7 @@ std::string OsFindButtonXml(const std::string& a_buttonsXml, int a_buttonNumber)
 
 std::string OsFindButtonXmlForEvent(const std::string& a_model, const std::string& a_eventXml)
 {
-    constexpr int patience = 10'000; // milliseconds
+    constexpr int timeout = 10'000; // milliseconds
     const std::string name = OsXmlReadElement(a_eventXml, "buttonnumber");
     const int number =
         std::atoi((name.empty() ? OsXmlReadElement(a_eventXml, "button") : name).c_str());
@@ -36,7 +36,7 @@ std::string OsFindButtonXmlForEvent(const std::string& a_model, const std::strin
     if (number != 0 && OsIsSafeFileName(a_model)) {
         const std::string file = OsButtonFilePath(a_model);
         std::string buttons;
-        const EOSSTS status = OsReadTextFile(file, patience, &buttons);
+        const EOSSTS status = OsReadTextFile(file, timeout, &buttons);
         if (status != OS_STS_SUCCESS) {
             OS_LOG_ERROR("usbpnp>>> OsFileReadFile failed: %d %s", status, file.c_str());
         }
@@ -49,8 +49,8 @@ std::string OsFindButtonXmlForEvent(const std::string& a_model, const std::strin
     return button;
 }
 
-// The end of the XML element of a button from which OsClearInvalidButtonsUnlessAll has removed
-// everything except the number.
+// The end of the XML element of a button from which OsClearInvalidButtons has removed everything
+// except the number.
 static constexpr std::string_view s_clearedButtonEnd = "\n\t\t\t<text></text>\n\t\t";
 
 bool OsHasClearedButton(const std::string& a_buttonsXml)
@@ -58,7 +58,7 @@ bool OsHasClearedButton(const std::string& a_buttonsXml)
     return a_buttonsXml.find(s_clearedButtonEnd) != a_buttonsXml.npos;
 }
 
-bool OsClearInvalidButtonsUnlessAll(std::string* a_buttonsXml)
+bool OsClearInvalidButtons(std::string* a_buttonsXml)
 {
     std::string pruned;
     size_t copied = 0;

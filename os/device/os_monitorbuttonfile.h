@@ -19,6 +19,6 @@ std::string OsFindButtonXmlForEvent(const std::string& a_model, const std::strin
 // Removes all data except the number from each button whose <program> or <owner> is a path that no
 // longer exists. a_buttonsXml is a text with <button> elements. If no button is left that can start
 // a program, returns false and doesn't change the text.
-bool OsClearInvalidButtonsUnlessAll(std::string* a_buttonsXml);
-// Returns true if the text contains a button that OsClearInvalidButtonsUnlessAll has changed.
+bool OsClearInvalidButtons(std::string* a_buttonsXml);
+// Returns true if the text contains a button that OsClearInvalidButtons has changed.
 bool OsHasClearedButton(const std::string& a_buttonsXml);

@@ -19,8 +19,8 @@
 // file may already contain a newer event.
 static bool RecordEventIfNew(const std::string& a_model, std::string a_event)
 {
-    constexpr int patience = 5000; // milliseconds
-    constexpr size_t most = 16;    // events
+    constexpr int timeout = 5000;   // milliseconds
+    constexpr size_t maxCount = 16; // events
     std::replace(a_event.begin(), a_event.end(), '\n', ' ');
     a_event += '\n';
     const std::string path = OsServiceFilePath("lists", a_model + ".started");
@@ -28,7 +28,7 @@ static bool RecordEventIfNew(const std::string& a_model, std::string a_event)
     uint32_t size = 0;
     if (file.Open(path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
                   OS_FILESHARE_READWRITE) != OS_STS_SUCCESS ||
-        file.Lock(0, 1, patience, "OsButtonStart", false, false) != OS_STS_SUCCESS ||
+        file.Lock(0, 1, timeout, "OsButtonStart", false, false) != OS_STS_SUCCESS ||
         file.Size(&size) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Open failed...<%s>", path.c_str());
         return true; // starting the program twice is better than not at all
@@ -41,7 +41,7 @@ static bool RecordEventIfNew(const std::string& a_model, std::string a_event)
         return false;
     }
     events += a_event;
-    while (static_cast<size_t>(std::count(events.begin(), events.end(), '\n')) > most) {
+    while (static_cast<size_t>(std::count(events.begin(), events.end(), '\n')) > maxCount) {
         events.erase(0, events.find('\n') + 1);
     }
     // If this process is killed here, a button may be ignored once, or start its program twice.
@@ -55,10 +55,10 @@ static bool RecordEventIfNew(const std::string& a_model, std::string a_event)
 bool OsStartButtonProgramOnce(const std::string& a_buttonFilePath, int a_buttonNumber,
                               const std::string& a_event)
 {
-    constexpr int patience = 10'000; // milliseconds
+    constexpr int timeout = 10'000; // milliseconds
     std::string buttons;
     uid_t owner = 0;
-    if (const EOSSTS status = OsReadFileAndOwner(a_buttonFilePath, patience, &buttons, &owner);
+    if (const EOSSTS status = OsReadFileAndOwner(a_buttonFilePath, timeout, &buttons, &owner);
         status != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("usbpnp>>> OsFileReadFile failed: %d %s", status, a_buttonFilePath.c_str());
         return false;
@@ -74,7 +74,7 @@ bool OsStartButtonProgramOnce(const std::string& a_buttonFilePath, int a_buttonN
 
 bool OsStartButtonProgramAsUser(const std::string& a_buttonXml, uid_t a_user)
 {
-    constexpr size_t most = 16; // arguments
+    constexpr size_t maxCount = 16; // arguments
     const bool changesUser = geteuid() == 0 && a_user != 0;
     const std::string program = OsXmlReadElement(a_buttonXml, "program");
     if (OsIsProgramRunning(program, changesUser ? a_user : geteuid())) {
@@ -83,7 +83,7 @@ bool OsStartButtonProgramAsUser(const std::string& a_buttonXml, uid_t a_user)
     }
     std::vector<std::string> arguments = {program};
     OsXmlElementIterator elements(a_buttonXml, "argument");
-    while (arguments.size() <= most && elements.Next()) {
+    while (arguments.size() <= maxCount && elements.Next()) {
         arguments.emplace_back(elements.Content());
     }
     if (elements.HasMissingEndTag()) {

@@ -20,7 +20,7 @@ static bool IsNetworkNeeded()
     return isNeeded;
 }
 
-unsigned OsGetConfiguredScannerSearches()
+unsigned OsGetConfiguredMonitorMask()
 {
     constexpr long asUsual = -1;
     long mask = COsCfg::GetEnvLong("TAV_MONITORMASK", 0);

@@ -14,7 +14,7 @@ bool OsIsPnpEntry(const std::string& a_text)
     return a_text.starts_with(s_start) && a_text.ends_with(s_end);
 }
 
-std::string OsGetPnpEntryBeforeEvents(const std::string& a_entry)
+std::string OsGetTextBeforePnpEvents(const std::string& a_entry)
 {
     return a_entry.substr(0, std::min(a_entry.rfind(s_events), a_entry.rfind(s_end)));
 }
@@ -81,13 +81,13 @@ private:
     {
         return !IsSlotUnchanged(a_slot) && m_before[a_slot].IsPresent() &&
                m_now[a_slot].IsPresent() &&
-               OsGetPnpEntryBeforeEvents(m_before[a_slot].text) ==
-                   OsGetPnpEntryBeforeEvents(m_now[a_slot].text);
+               OsGetTextBeforePnpEvents(m_before[a_slot].text) ==
+                   OsGetTextBeforePnpEvents(m_now[a_slot].text);
     }
     // Returns true if pnp.list contains an unchanged entry for the device of a_entry. This can be
     // a_entry itself. The process that has written the unchanged entry still uses the device, so
     // the device is neither removed nor new.
-    bool IsListedInOtherSlot(const Entry& a_entry) const
+    bool HasUnchangedEntry(const Entry& a_entry) const
     {
         for (size_t slot = 0; slot < m_count; ++slot) {
             if (m_now[slot].IsPresent() && IsSlotUnchanged(slot) &&
@@ -120,7 +120,7 @@ std::vector<const Entry*> PnpListComparison::GetRemovedDevices()
         if (entry.IsPresent() && !IsSlotUnchanged(slot) && !HaveOnlyEventsChanged(slot) &&
             entry.HasDeviceName()) {
             m_isReported[slot] = false;
-            if (!IsListedInOtherSlot(entry)) {
+            if (!HasUnchangedEntry(entry)) {
                 AddIfNewDevice(entry, &removed);
             }
         }
@@ -135,7 +135,7 @@ std::vector<const Entry*> PnpListComparison::GetAddedDevices(bool a_includesScan
         const Entry& entry = m_now[slot];
         const bool isKnown = IsSlotUnchanged(slot) && m_isReported[slot];
         if (entry.IsPresent() && !isKnown && !HaveOnlyEventsChanged(slot) &&
-            (a_includesScanners || !IsListedInOtherSlot(entry))) {
+            (a_includesScanners || !HasUnchangedEntry(entry))) {
             m_isReported[slot] = true;
             if (entry.HasDeviceName()) {
                 AddIfNewDevice(entry, &added);

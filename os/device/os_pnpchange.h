@@ -8,7 +8,7 @@
 // Returns true if a_text is a complete <device> element.
 bool OsIsPnpEntry(const std::string& a_text);
 // Returns a <device> element without its events and without its end tag.
-std::string OsGetPnpEntryBeforeEvents(const std::string& a_entry);
+std::string OsGetTextBeforePnpEvents(const std::string& a_entry);
 
 // Compares two states of pnp.list, each of which contains the entries by slot. Returns a
 // <pnpchange> element with the devices that were connected or disconnected, or whose buttons were

@@ -36,8 +36,8 @@ SlotsOfProcess& GetSlotsOfProcess()
 
 EOSSTS OsSlotFile::Lock::Acquire(OsSlotFile& a_file)
 {
-    constexpr int patience = 60'000; // milliseconds
-    const EOSSTS status = a_file.m_file.Lock(0, 1, patience, "pnplist.full", true, false);
+    constexpr int timeout = 60'000; // milliseconds
+    const EOSSTS status = a_file.m_file.Lock(0, 1, timeout, "pnplist.full", true, false);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> filelock pnplist.full     failed...");
     }
@@ -194,7 +194,7 @@ bool OsSlotFile::TryLockSlots(unsigned a_firstSlot, unsigned a_slotCount)
         // The system would grant a lock that this object already holds, so the object's own slots
         // are excluded first.
         const auto owner = static_cast<uint32_t>(GetRecordOffset(a_firstSlot + i));
-        const EOSSTS status = IsOwnSlot(a_firstSlot + i)
+        const EOSSTS status = IsOwnedByThisObject(a_firstSlot + i)
                                   ? OS_STS_BUSY
                                   : m_file.Lock(owner, 1, 0, "pnplist.slotlock", false, false);
         if (status == OS_STS_SUCCESS) {

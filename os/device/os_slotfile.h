@@ -65,7 +65,7 @@ private:
     {
         return static_cast<unsigned>(a_text.size() / m_slotSize) + 1;
     }
-    bool IsOwnSlot(unsigned a_slot) const
+    bool IsOwnedByThisObject(unsigned a_slot) const
     {
         return a_slot >= m_firstOwnSlot && a_slot < m_firstOwnSlot + m_ownSlotCount;
     }

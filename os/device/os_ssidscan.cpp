@@ -35,9 +35,9 @@ static std::optional<std::string> ParseEssid(std::string_view a_line)
     if (at == a_line.npos) {
         return {};
     }
-    constexpr size_t longest = 255;
+    constexpr size_t maxLength = 255;
     const std::string_view name = a_line.substr(at + start.size());
-    return Unescape(name.substr(0, name.rfind('"'))).substr(0, longest);
+    return Unescape(name.substr(0, name.rfind('"'))).substr(0, maxLength);
 }
 
 static bool ReadLine(COsThread& a_tool, int a_timeoutMs, std::string* a_line)
@@ -54,7 +54,7 @@ static bool ReadLine(COsThread& a_tool, int a_timeoutMs, std::string* a_line)
 static bool FindConnectedNetwork(const char* a_interface, const std::string& a_tools,
                                  std::string* a_name)
 {
-    constexpr int patience = 1000; // milliseconds
+    constexpr int timeout = 1000; // milliseconds
     COsThread tool;
     if (tool.Spawn(s_spawnFlags, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL",
                    (a_tools + "/iwgetid").c_str(), a_interface, nullptr) != OS_STS_SUCCESS) {
@@ -62,17 +62,17 @@ static bool FindConnectedNetwork(const char* a_interface, const std::string& a_t
         return false;
     }
     std::string line;
-    if (ReadLine(tool, patience, &line)) {
+    if (ReadLine(tool, timeout, &line)) {
         *a_name = ParseEssid(line).value_or("");
     }
-    tool.SpawnStop(patience);
+    tool.SpawnStop(timeout);
     return true;
 }
 
 void LinuxIwlistSsidScan(const char* a_interface, COsXmlTask* a_task, int a_depth,
                          const std::string& a_tools)
 {
-    constexpr int patience = 1000; // milliseconds for each line
+    constexpr int timeout = 1000; // milliseconds for each line
     std::string connected;
     if (!FindConnectedNetwork(a_interface, a_tools, &connected)) {
         return;
@@ -84,7 +84,7 @@ void LinuxIwlistSsidScan(const char* a_interface, COsXmlTask* a_task, int a_dept
         OS_LOG_ERROR("Spawn failed...");
         return;
     }
-    for (std::string line; ReadLine(tool, patience, &line);) {
+    for (std::string line; ReadLine(tool, timeout, &line);) {
         const std::optional<std::string> name = ParseEssid(line);
         if (!name) {
             continue;
@@ -96,5 +96,5 @@ void LinuxIwlistSsidScan(const char* a_interface, COsXmlTask* a_task, int a_dept
         a_task->AddArgument("connected", *name == connected ? "true" : "false");
         a_task->FinalizeCommand("ssid");
     }
-    tool.SpawnStop(patience);
+    tool.SpawnStop(timeout);
 }

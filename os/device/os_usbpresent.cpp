@@ -70,7 +70,7 @@ static EOSUSBVERSION GetUsbVersion(std::string_view a_descriptors)
                             : OS_USBVERSION_UNDEFINED;
 }
 
-bool OsAddModelData(COsDeviceList* a_supportedDevices, OsUsbFind* a_device)
+bool OsAddDataOfSupportedDevice(COsDeviceList* a_supportedDevices, OsUsbFind* a_device)
 {
     const std::optional<OsUsbFind> known = a_supportedDevices->Find(*a_device);
     return known && COsDeviceList::Update(a_device, &*known);
@@ -97,7 +97,8 @@ OsUsbDevicesByPort OsGetConnectedUsbDevices(COsDeviceList* a_supportedDevices)
                          OsToUdevSerialNumber(ReadSystemFile(a_entry.path + "/serial")));
         OsStrCopyToField(device.usbserialnumber, device.serialnumber);
         if (device.vid != 0 && device.pid != 0 &&
-            (a_supportedDevices == nullptr || OsAddModelData(a_supportedDevices, &device))) {
+            (a_supportedDevices == nullptr ||
+             OsAddDataOfSupportedDevice(a_supportedDevices, &device))) {
             devices[a_entry.name] = device;
         }
         return true;

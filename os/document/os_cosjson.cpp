@@ -15,12 +15,12 @@ bool COsJsonImpl::Load(const char* a_text, uint64_t* a_errorPosition, bool a_mak
     uint64_t& errorPosition = a_errorPosition == nullptr ? ignored : *a_errorPosition;
     errorPosition = 0;
     m_tree.Unload();
-    m_hasEditList = false;
+    m_isMakeStringAllowed = false;
     if (a_text != nullptr && !m_tree.Load(a_text, &errorPosition)) {
         OS_LOG_DEBUG("json>>> Load: Deserialize failed...");
         return false;
     }
-    m_hasEditList = a_makeEditList;
+    m_isMakeStringAllowed = a_makeEditList;
     return true;
 }
 

@@ -31,7 +31,7 @@ static void AppendSiblingsAsJson(const OsJsonProperty* a_firstSibling, int a_ind
 
 bool COsJsonImpl::EditMakeString(wchar_t** a_text)
 {
-    if (a_text == nullptr || !m_hasEditList) {
+    if (a_text == nullptr || !m_isMakeStringAllowed) {
         OS_LOG_ERROR("json>>> EditMakeString: null argument...");
         return false;
     }
@@ -59,7 +59,7 @@ bool COsJsonImpl::EditMakeString(wchar_t** a_text)
 
 bool COsJsonImpl::EditClear()
 {
-    m_hasEditList = false;
+    m_isMakeStringAllowed = false;
     return true;
 }
 

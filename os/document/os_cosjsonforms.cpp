@@ -48,9 +48,9 @@ bool COsJsonImpl::GetXml(char** a_xml)
 // Returns a value as one line: newlines become '$', and other control characters are removed.
 static std::string ToOneLine(std::string_view a_value)
 {
-    static constexpr size_t longest = 65536;
+    static constexpr size_t maxLength = 65536;
     std::string line;
-    for (const char each : a_value.substr(0, longest)) {
+    for (const char each : a_value.substr(0, maxLength)) {
         if (each == '\n') {
             line += '$';
         } else if (static_cast<unsigned char>(each) >= ' ') {

@@ -33,5 +33,5 @@ private:
     OsJsonTree m_tree;
     // True if EditMakeString is allowed (see COsJson::Load). Despite the name, there is no list:
     // EditMakeString writes the values of m_tree, because no function can change the document.
-    bool m_hasEditList = false;
+    bool m_isMakeStringAllowed = false;
 };

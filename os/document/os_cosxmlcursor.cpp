@@ -257,21 +257,21 @@ static OsXmlProperty* CreateAttributeArray(const OsXmlDocument& a_document,
     }
     for (uint32_t index = 0; index < a_count; ++index) {
         const OsXmlAtom& atom = a_firstAttribute[index];
-        OsStrCopyTruncated(list[index].name, sizeof(list[index].name), a_document.Name(atom));
-        OsStrCopyTruncated(list[index].value, sizeof(list[index].value), a_document.Data(atom));
+        OsStrCopyOrTruncate(list[index].name, sizeof(list[index].name), a_document.Name(atom));
+        OsStrCopyOrTruncate(list[index].value, sizeof(list[index].value), a_document.Data(atom));
     }
     return list;
 }
 
 OsXmlProperty* COsXmlImpl::GetProperties() const
 {
-    constexpr uint32_t most = 64;
+    constexpr uint32_t maxCount = 64;
     if (!IsDocumentLoaded()) {
         return nullptr;
     }
     const OsXmlAtom* first = m_cursor[m_top] == nullptr ? nullptr : m_cursor[m_top] + 1;
     uint32_t count = 0;
-    while (first != nullptr && count < most && first[count].type == OS_XML_TYPE_PROPERTY) {
+    while (first != nullptr && count < maxCount && first[count].type == OS_XML_TYPE_PROPERTY) {
         ++count;
     }
     return CreateAttributeArray(m_document, first, count);

@@ -108,8 +108,8 @@ public:
 private:
     const char* ParseStartTag(const char* a_at);
     const char* ParseAttributes(const char* a_at);
-    const char* Property(const char* a_name, OsXmlAtoms& a_attributes,
-                         const AttributeErrorMessages& a_errorMessages);
+    const char* ParseAttribute(const char* a_name, OsXmlAtoms& a_attributes,
+                               const AttributeErrorMessages& a_errorMessages);
     const char* ParseEndTag(const char* a_at);
     const char* ParseDeclaration(const char* a_at);
     const char* ParseCdata(const char* a_at);
@@ -122,7 +122,7 @@ private:
         return nullptr;
     }
     uint32_t GetOffset(const char* a_at) const { return static_cast<uint32_t>(a_at - m_text); }
-    OsXmlAtom& Open() { return m_atoms[m_openElements[m_depth]]; }
+    OsXmlAtom& GetOpenElement() { return m_atoms[m_openElements[m_depth]]; }
     uint32_t CountAtomsOfOpenElement() const { return m_atoms.Count() - m_openElements[m_depth]; }
     // The value of OsXmlAtom::dataLength until the end of the element has been found.
     static constexpr uint32_t ms_unknownLength = UINT32_MAX;
@@ -199,11 +199,11 @@ inline const char* Parser::ParseStartTag(const char* a_at)
         }
     }
     if (*at == '>') {
-        Open().data = GetOffset(at + 1);
+        GetOpenElement().data = GetOffset(at + 1);
         return at + 1;
     }
     at = std::min(at + 2, m_end); // skip "/>"
-    OsXmlAtom& empty = Open();
+    OsXmlAtom& empty = GetOpenElement();
     empty.data = GetOffset(at);
     empty.dataLength = 0;
     empty.span = CountAtomsOfOpenElement();
@@ -219,7 +219,7 @@ const char* Parser::ParseAttributes(const char* a_at)
         while (s_blanks.find(*a_at) != s_blanks.npos) {
             ++a_at;
         }
-        a_at = Property(a_at, m_atoms, s_tagFaults);
+        a_at = ParseAttribute(a_at, m_atoms, s_tagFaults);
         if (a_at == nullptr) {
             return nullptr;
         }
@@ -231,8 +231,8 @@ const char* Parser::ParseAttributes(const char* a_at)
 }
 
 // Parses an attribute, name='value'.
-const char* Parser::Property(const char* a_name, OsXmlAtoms& a_attributes,
-                             const AttributeErrorMessages& a_errorMessages)
+const char* Parser::ParseAttribute(const char* a_name, OsXmlAtoms& a_attributes,
+                                   const AttributeErrorMessages& a_errorMessages)
 {
     const char* equals = Find<'='>(a_name);
     if (equals == a_name || equals >= m_end) {
@@ -266,7 +266,7 @@ inline const char* Parser::ParseEndTag(const char* a_at)
     if (m_depth < 0) {
         return LogErrorAndReturnNull(name, "more closing tags than opens.");
     }
-    OsXmlAtom& open = Open();
+    OsXmlAtom& open = GetOpenElement();
     if (!OsXmlIsSameName(m_text + open.name, name, open.nameLength) ||
         name[open.nameLength] != '>') {
         return LogEndTagErrorAndReturnNull(name);
@@ -304,7 +304,7 @@ const char* Parser::ParseDeclaration(const char* a_at)
 {
     ++a_at;
     do {
-        a_at = Property(a_at + 1, m_declaration, s_declarationFaults);
+        a_at = ParseAttribute(a_at + 1, m_declaration, s_declarationFaults);
     } while (a_at != nullptr && *a_at == ' ');
     if (a_at == nullptr) {
         return nullptr;
@@ -327,7 +327,7 @@ const char* Parser::ParseCdata(const char* a_at)
     if (close == nullptr) {
         return m_end;
     }
-    OsXmlAtom& open = Open();
+    OsXmlAtom& open = GetOpenElement();
     open.data = GetOffset(data);
     open.dataLength = static_cast<uint32_t>(close - data);
     return close + g_osCdataClose.size();
@@ -453,11 +453,11 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
 EOSSTS OsXmlDocument::JoinMixedContents(size_t a_textLength)
 {
     std::string joined;
-    for (const OsXmlMixedContent& parted : m_mixedContents) {
+    for (const OsXmlMixedContent& mixed : m_mixedContents) {
         const std::string content = OsXmlCopyWithoutCdataMarkers(
-            std::string_view(m_text.Get() + parted.begin, parted.length));
+            std::string_view(m_text.Get() + mixed.begin, mixed.length));
         joined += g_osCdataOpen;
-        OsXmlAtom& element = m_atoms[parted.element];
+        OsXmlAtom& element = m_atoms[mixed.element];
         element.data = static_cast<uint32_t>(a_textLength + joined.size());
         element.dataLength = static_cast<uint32_t>(content.size());
         joined.append(content).append(g_osCdataClose);
@@ -477,9 +477,9 @@ EOSSTS OsXmlDocument::JoinMixedContents(size_t a_textLength)
 
 std::pair<size_t, size_t> OsXmlDocument::GetContentOffsetAndLength(const OsXmlAtom& a_element) const
 {
-    for (const OsXmlMixedContent& parted : m_mixedContents) {
-        if (&m_atoms[parted.element] == &a_element) {
-            return {m_skippedBytes + parted.begin, parted.length};
+    for (const OsXmlMixedContent& mixed : m_mixedContents) {
+        if (&m_atoms[mixed.element] == &a_element) {
+            return {m_skippedBytes + mixed.begin, mixed.length};
         }
     }
     return {m_skippedBytes + a_element.data, a_element.dataLength};

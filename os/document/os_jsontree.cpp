@@ -72,11 +72,11 @@ bool OsJsonTree::Load(const char* a_text, uint64_t* a_errorPosition)
     Unload();
     m_length = std::strlen(a_text);
     // The maximum number of values: every value except the first follows one of these characters.
-    const size_t most = 1 + std::count_if(a_text, a_text + m_length, [](char a_each) {
-                            return a_each == ',' || a_each == '[' || a_each == '{';
-                        });
+    const size_t maxCount = 1 + std::count_if(a_text, a_text + m_length, [](char a_each) {
+                                return a_each == ',' || a_each == '[' || a_each == '{';
+                            });
     if (!m_text.Alloc(m_length + 1, OS_SOURCE, __LINE__) ||
-        !m_properties.Alloc(most, OS_SOURCE, __LINE__)) {
+        !m_properties.Alloc(maxCount, OS_SOURCE, __LINE__)) {
         Unload();
         return Fail("json>>> Load: OsMemAlloc failed...");
     }

@@ -38,9 +38,9 @@ static bool ParseLsofLine(std::string_view a_line, const std::vector<std::string
     if (file.empty() || pid == 0) {
         return false;
     }
-    OsStrCopyTruncated(a_record->program, sizeof(a_record->program),
-                       a_line.substr(begin, end - begin));
-    OsStrCopyTruncated(a_record->file, sizeof(a_record->file), file);
+    OsStrCopyOrTruncate(a_record->program, sizeof(a_record->program),
+                        a_line.substr(begin, end - begin));
+    OsStrCopyOrTruncate(a_record->file, sizeof(a_record->file), file);
     a_record->processId = pid;
     return true;
 }

@@ -59,12 +59,12 @@ constexpr std::string_view s_old = ".old";
 // limit the length of file names.
 std::string GetTemporaryNamePrefix(const std::string& a_targetName)
 {
-    constexpr size_t most = 200;
-    return '.' + a_targetName.substr(0, most) + '.';
+    constexpr size_t maxLength = 200;
+    return '.' + a_targetName.substr(0, maxLength) + '.';
 }
 
 // Returns true if a_name is a temporary name that begins with a_prefix.
-bool IsTemporaryName(const std::string& a_name, const std::string& a_prefix)
+bool IsTemporaryNameOfTarget(const std::string& a_name, const std::string& a_prefix)
 {
     if (!a_name.starts_with(a_prefix)) {
         return false;
@@ -86,7 +86,7 @@ OsFd Lock(const std::string& a_path)
 void DeleteAbandonedFiles(const std::string& a_folder, const std::string& a_namePrefix)
 {
     OsForEachEntry(a_folder, [&a_namePrefix](const OsFolderEntry& a_entry) {
-        if (IsTemporaryName(a_entry.name, a_namePrefix)) {
+        if (IsTemporaryNameOfTarget(a_entry.name, a_namePrefix)) {
             OsDeleteIfAbandoned(a_entry.path);
         }
         return true;
@@ -95,7 +95,7 @@ void DeleteAbandonedFiles(const std::string& a_folder, const std::string& a_name
 
 } // namespace
 
-bool OsIsUnfinishedFileName(std::string_view a_name)
+bool OsIsTemporaryFileName(std::string_view a_name)
 {
     return a_name.starts_with('.') && a_name.ends_with(s_new);
 }
@@ -110,7 +110,7 @@ void OsDeleteIfAbandoned(const std::string& a_temporaryPath)
 std::string OsChooseTemporaryPath(const std::string& a_folder, const std::string& a_prefix)
 {
     OsForEachEntry(a_folder, [&a_prefix](const OsFolderEntry& a_entry) {
-        if (a_entry.name.starts_with('.' + a_prefix) && OsIsUnfinishedFileName(a_entry.name)) {
+        if (a_entry.name.starts_with('.' + a_prefix) && OsIsTemporaryFileName(a_entry.name)) {
             OsDeleteIfAbandoned(a_entry.path);
         }
         return true;
@@ -128,7 +128,8 @@ void OsRestoreFolderAfterCrash(const std::string& a_folder)
     }
     const auto [parent, name] = OsSplitPath(a_folder);
     OsForEachEntry(parent, [&, front = GetTemporaryNamePrefix(name)](const OsFolderEntry& a_entry) {
-        const bool isOld = IsTemporaryName(a_entry.name, front) && a_entry.name.ends_with(s_old);
+        const bool isOld =
+            IsTemporaryNameOfTarget(a_entry.name, front) && a_entry.name.ends_with(s_old);
         const OsFd old = isOld ? Lock(a_entry.path) : OsFd();
         return !old || rename(a_entry.path.c_str(), a_folder.c_str()) != 0;
     });
@@ -162,7 +163,7 @@ EOSSTS OsFileReplacer::CreateTemporary(const std::string& a_target, EOSFILETYPE 
         return OS_STS_FAILED;
     }
     m_oldState.st_mode = OsGetSafeFileMode(m_targetPath, m_oldState);
-    const EOSSTS status = Create(a_skipCleanup);
+    const EOSSTS status = CreateWithUniqueName(a_skipCleanup);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Open failed...<%s>", m_targetPath.c_str());
         return status;
@@ -186,7 +187,7 @@ OsFd OsFileReplacer::CreateEmptyFileOrFolder(const std::string& a_path) const
     return OsFd(open(a_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
 }
 
-EOSSTS OsFileReplacer::Create(bool a_skipCleanup)
+EOSSTS OsFileReplacer::CreateWithUniqueName(bool a_skipCleanup)
 {
     static std::atomic<unsigned> s_count{0};
     const auto [folder, name] = OsSplitPath(m_targetPath);

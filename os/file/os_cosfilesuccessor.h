@@ -45,7 +45,7 @@ public:
 private:
     bool HasOldVersion() const { return m_oldState.st_mode != 0; }
     OsFd CreateEmptyFileOrFolder(const std::string& a_path) const;
-    EOSSTS Create(bool a_skipCleanup);
+    EOSSTS CreateWithUniqueName(bool a_skipCleanup);
     bool Rename(bool a_overwrite, bool a_isFlushed) const;
     bool ReplaceFolder() const;
 
@@ -59,7 +59,7 @@ private:
 // Returns true if a_name begins with '.' and ends with ".new", like the temporary names of
 // OsFileReplacer. Files with such a name are incomplete: a program is still writing them, or was
 // killed before they were complete.
-bool OsIsUnfinishedFileName(std::string_view a_name);
+bool OsIsTemporaryFileName(std::string_view a_name);
 // Deletes a file or folder with a temporary name of OsFileReplacer, unless a running program is
 // still writing it.
 void OsDeleteIfAbandoned(const std::string& a_temporaryPath);

@@ -95,12 +95,12 @@ void OsFileWatch::Stop() { eventfd_write(m_stopEvent.Get(), 1); }
 OsFileWatch::Event OsFileWatch::WaitForChange()
 {
     using Clock = std::chrono::steady_clock;
-    constexpr int patience = 50; // milliseconds
+    constexpr int timeout = 50; // milliseconds
     constexpr Clock::time_point never = Clock::time_point::max();
     Clock::time_point due = never;
     for (;;) {
         pollfd ends[] = {{m_stopEvent.Get(), POLLIN, 0}, {m_inotify.Get(), POLLIN, 0}};
-        if (OsPollCancellable(ends, std::size(ends), due == never ? -1 : patience) < 0 &&
+        if (OsPollCancellable(ends, std::size(ends), due == never ? -1 : timeout) < 0 &&
             errno != EINTR) {
             OS_LOG_ERROR("monitor>>> poll failed...<%s>", m_folder.c_str());
             return Event::FAILED;
@@ -110,7 +110,7 @@ OsFileWatch::Event OsFileWatch::WaitForChange()
         }
         const Activity activity = ends[1].revents == 0 ? Activity::NONE : ReadPendingEvents();
         if (activity == Activity::CONTINUING) {
-            due = std::min(due, Clock::now() + std::chrono::milliseconds(patience));
+            due = std::min(due, Clock::now() + std::chrono::milliseconds(timeout));
         }
         if (activity != Activity::DONE && Clock::now() < due) {
             continue;

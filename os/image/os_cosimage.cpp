@@ -10,15 +10,15 @@ COsImage::~COsImage() = default;
 
 EOSSTS COsImage::Create(const char* a_fileName, const char* a_reportImage, bool a_isTemporary,
                         bool a_keepMapped, EOSIMAGEFILEFORMAT a_format,
-                        EOSIMAGEMULTIPAGE a_multipage, bool a_throughFile, bool a_embedIccProfile,
-                        uint32_t a_dataOffset, const char* a_certificateFile,
-                        const char* a_certificatePassword, const char* a_encryptionProfile,
-                        bool a_signAsConfigured)
+                        EOSIMAGEMULTIPAGE a_multipage, bool a_skipHeaderCheck,
+                        bool a_embedIccProfile, uint32_t a_dataOffset,
+                        const char* a_certificateFile, const char* a_certificatePassword,
+                        const char* a_encryptionProfile, bool a_signAsConfigured)
 {
     const OsImageRequest request = {
         .isTemporary = a_isTemporary,
         .keepsMapped = a_keepMapped,
-        .goesThroughFile = a_throughFile,
+        .skipsHeaderCheck = a_skipHeaderCheck,
         .embedsIccProfile = a_embedIccProfile,
         .multipage = a_multipage,
         .dataOffset = a_dataOffset,

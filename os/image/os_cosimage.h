@@ -78,8 +78,9 @@ public:
     // can be read with GetHeaderData and GetImageData, and copied with Save. a_embedIccProfile
     // applies only to TIFF files with a single page.
     //
-    // Set a_throughFile to true to write a JFIF file without checking the header of the image data.
-    // The argument has no other effect, but a_isTemporary and a_keepMapped must then be false.
+    // Set a_skipHeaderCheck to true to write a JFIF file without checking the header of the image
+    // data. The argument has no other effect, but a_isTemporary and a_keepMapped must then be
+    // false.
     //
     // The last four arguments apply only to PDF/raster files. If a page can't be signed or
     // encrypted as requested, the function fails. If a_signAsConfigured is true and
@@ -89,7 +90,7 @@ public:
                   bool a_keepMapped = false,
                   EOSIMAGEFILEFORMAT a_format = OS_IMAGEFILEFORMAT_EXTENSION,
                   EOSIMAGEMULTIPAGE a_multipage = OS_IMAGEMULTIPAGE_NONE,
-                  bool a_throughFile = false, bool a_embedIccProfile = true,
+                  bool a_skipHeaderCheck = false, bool a_embedIccProfile = true,
                   uint32_t a_dataOffset = 0, const char* a_certificateFile = nullptr,
                   const char* a_certificatePassword = nullptr,
                   const char* a_encryptionProfile = nullptr, bool a_signAsConfigured = false);

@@ -24,11 +24,11 @@ struct BitmapLayout {
     long widthBit;
 };
 // The properties of each image format, in the order of EOSIMAGEFORMAT.
-constexpr BitmapLayout s_kinds[] = {{}, {1, 2, 1}, {8, 256, 2}, {24, 0, 4}};
+constexpr BitmapLayout s_layouts[] = {{}, {1, 2, 1}, {8, 256, 2}, {24, 0, 4}};
 
 std::string CreateBitmapHeader(const OsReportImage& a_image, uint32_t a_paddedRowBytes)
 {
-    const BitmapLayout& kind = s_kinds[a_image.format];
+    const BitmapLayout& kind = s_layouts[a_image.format];
     const bool isWide = (COsCfg::GetLong(OS_CFGTAG_FORCE_BITMAP_WIDTH, 0) & kind.widthBit) != 0;
     const uint32_t dotsPerMetre =
         static_cast<uint32_t>(a_image.resolution * s_inchesPerMetre + 0.5);
@@ -166,13 +166,13 @@ EOSSTS COsImageImpl::ParseBmpHeader(std::string_view a_fileContent)
     const char* const header = a_fileContent.data() + fileHeaderBytes;
     const uint32_t colours = OsReadLittleEndian<uint32_t>(header + 32);
     const BitmapLayout* const kind =
-        std::ranges::find(s_kinds + 1, std::end(s_kinds), colours, &BitmapLayout::colours);
-    if (kind == std::end(s_kinds)) {
+        std::ranges::find(s_layouts + 1, std::end(s_layouts), colours, &BitmapLayout::colours);
+    if (kind == std::end(s_layouts)) {
         OS_LOG_ERROR("unrecognized colors-used...%u", colours);
         return OS_STS_FAILED;
     }
     m_image.compression = OS_IMAGECOMPRESSION_NONE;
-    m_image.format = static_cast<EOSIMAGEFORMAT>(kind - s_kinds);
+    m_image.format = static_cast<EOSIMAGEFORMAT>(kind - s_layouts);
     m_image.width = OsReadLittleEndian<uint32_t>(header + 4);
     m_image.height = OsReadLittleEndian<uint32_t>(header + 8);
     m_image.bytes = OsReadLittleEndian<uint32_t>(header + 20);

@@ -114,7 +114,7 @@ EOSSTS COsImageImpl::Write(const OsImageRequest& a_request, std::string_view a_i
         OS_LOG_SEVERE("unrecognized a_eosimagefileformat...%d", m_format);
         return OS_STS_FAILED;
     }
-    if (format->rejectsConflictingFlags && a_request.goesThroughFile &&
+    if (format->rejectsConflictingFlags && a_request.skipsHeaderCheck &&
         (a_request.isTemporary || a_request.keepsMapped)) {
         OS_LOG_SEVERE("Flag error...");
         return OS_STS_FAILED;

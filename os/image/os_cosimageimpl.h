@@ -20,7 +20,7 @@ class OsTiffDirectory;
 struct OsImageRequest {
     bool isTemporary = false;
     bool keepsMapped = false;
-    bool goesThroughFile = false;
+    bool skipsHeaderCheck = false;
     bool embedsIccProfile = false;
     EOSIMAGEMULTIPAGE multipage = OS_IMAGEMULTIPAGE_NONE;
     uint32_t dataOffset = 0;
@@ -66,7 +66,7 @@ private:
         std::string_view start = {};
         EOSSTS (COsImageImpl::*parse)(std::string_view a_file) = nullptr;
         const char* parser = nullptr; // name of the function `parse` for log messages
-        // If true, Create fails if OsImageRequest::goesThroughFile is combined with isTemporary or
+        // If true, Create fails if OsImageRequest::skipsHeaderCheck is combined with isTemporary or
         // keepsMapped. If false, this combination is allowed.
         bool rejectsConflictingFlags = false;
     };

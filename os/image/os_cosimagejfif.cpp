@@ -8,8 +8,8 @@ EOSSTS COsImageImpl::CreateJfif(const OsImageRequest& a_request, std::string_vie
 {
     m_pageOffset = 0;
     m_headerBytes = 0;
-    // If goesThroughFile is true, the image data are written without checking their header.
-    if (!a_request.goesThroughFile && ParseJfifHeader(a_imageData) != OS_STS_SUCCESS) {
+    // If skipsHeaderCheck is true, the image data are written without checking their header.
+    if (!a_request.skipsHeaderCheck && ParseJfifHeader(a_imageData) != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("ParseJfifHeader failed...");
         return OS_STS_FAILED;
     }

@@ -172,7 +172,7 @@ void WritePage(const OsPdfrasLibrary& a_library, PdfrasEncoder* a_encoder,
 EOSSTS COsImageImpl::CreatePdfraster(const OsImageRequest& a_request, std::string_view a_imageData)
 {
     OS_LOG_DEBUG("<td> CreatePdfraster: <%s> %d %d %d %u <%s> <%s> <%s> <%d>", m_fileName.c_str(),
-                 a_request.isTemporary, a_request.keepsMapped, a_request.goesThroughFile,
+                 a_request.isTemporary, a_request.keepsMapped, a_request.skipsHeaderCheck,
                  a_request.dataOffset, a_request.certificateFile.c_str(),
                  IsSetForLog(a_request.certificatePassword),
                  IsSetForLog(a_request.encryptionProfile), a_request.signsAsConfigured);

@@ -112,7 +112,7 @@ bool ReadNumberAt(COsFile* a_file, uint64_t a_offset, T* a_number)
 
 // Returns the position at the end of the last directory in a TIFF file. To add a page to the file,
 // write the offset of the new page there. Returns 0 if the file is invalid.
-uint64_t FindLastPageLinkOffset(COsFile* a_file, uint64_t a_fileSize)
+uint64_t FindOffsetOfNextPageLink(COsFile* a_file, uint64_t a_fileSize)
 {
     uint32_t start = 0;
     uint64_t link = sizeof start; // position of the offset of the first directory
@@ -192,7 +192,7 @@ bool COsImageImpl::AppendTiffPage(OsImageOutput* a_output, const OsTiffDirectory
         return false;
     }
     const uint64_t size = a_output->GetOriginalSize();
-    const uint64_t link = FindLastPageLinkOffset(&a_output->File(), size);
+    const uint64_t link = FindOffsetOfNextPageLink(&a_output->File(), size);
     if (link == 0) {
         OS_LOG_ERROR("this file takes no further page...<%s>", m_fileName.c_str());
         return false;

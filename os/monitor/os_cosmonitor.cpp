@@ -71,9 +71,9 @@ std::unique_ptr<COsMonitor> COsMonitor::Create(const OsMonitorOptions& a_options
 
 // ---- Scanners
 
-bool COsMonitor::IsServiceOnline()
+bool COsMonitor::IsServiceRunning()
 {
-    const bool isOnline = COsMonitorOnline::IsServiceOnline();
+    const bool isOnline = COsMonitorOnline::IsServiceRunning();
     if (!isOnline) {
         OS_LOG_DEBUG("usbpnp>>> vuscannerservice is offline...");
     }
@@ -90,8 +90,8 @@ OsPtr<COsDeviceList> COsMonitor::GetDeviceSnapshot(bool a_onlyConnected, EOSUSBW
 static void UpdateStaticAddresses(std::vector<OsUsbFind>* a_devices)
 {
     std::vector<OsUsbFind> chosen;
-    std::ignore = OsLoadServiceDevices(OsReadModelFilter().c_str(),
-                                       &chosen); // after a failure, chosen is empty
+    std::ignore = OsAppendDevicesFromXml(OsReadModelFilter().c_str(),
+                                         &chosen); // after a failure, chosen is empty
     for (const OsUsbFind& choice : chosen) {
         if (choice.eosusbwire != OS_USBWIRE_STATICIP || *choice.ipdns == '\0') {
             continue;
@@ -110,25 +110,25 @@ static void UpdateStaticAddresses(std::vector<OsUsbFind>* a_devices)
 OsPtr<COsDeviceList> COsMonitor::MonitorGetSnapshot(bool a_isFromFiles, bool a_onlyConnected,
                                                     EOSUSBWIRE a_wire)
 {
-    constexpr int patience = 10'000; // milliseconds to wait while the file is being written
+    constexpr int timeout = 10'000; // milliseconds to wait while the file is being written
     const bool isUsb = a_wire == OS_USBWIRE_USB;
     const bool isNetwork =
         a_wire == OS_USBWIRE_ETHER || a_wire == OS_USBWIRE_WIFI || a_wire == OS_USBWIRE_STATICIP;
     if (!a_isFromFiles || (!isUsb && !isNetwork)) {
         return GetDeviceSnapshot(a_onlyConnected, a_wire);
     }
-    if (!IsServiceOnline()) {
+    if (!IsServiceRunning()) {
         return nullptr;
     }
     const std::string file = OsServiceFilePath("lists", isUsb ? "usb.list" : "net.list");
     std::string text;
-    if (const EOSSTS status = OsReadTextFile(file, patience, &text); status != OS_STS_SUCCESS) {
+    if (const EOSSTS status = OsReadTextFile(file, timeout, &text); status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> OsFileReadFile failed...<%s> %d", file.c_str(), status);
         return nullptr;
     }
     std::vector<OsUsbFind> devices;
-    if (text.empty() || OsLoadServiceDevices(text.c_str(), &devices) != OS_STS_SUCCESS) {
-        return nullptr; // OsLoadServiceDevices logs failures
+    if (text.empty() || OsAppendDevicesFromXml(text.c_str(), &devices) != OS_STS_SUCCESS) {
+        return nullptr; // OsAppendDevicesFromXml logs failures
     }
     if (a_wire == OS_USBWIRE_STATICIP) {
         UpdateStaticAddresses(&devices);

@@ -84,7 +84,7 @@ public:
 protected:
     explicit COsMonitor(EOSUSBMONITORMODE a_mode) : m_mode(a_mode) {}
     virtual OsPtr<COsDeviceList> GetDeviceSnapshot(bool a_onlyConnected, EOSUSBWIRE a_wire);
-    virtual bool IsServiceOnline();
+    virtual bool IsServiceRunning();
 
     COsDeviceList
         m_supportedDevices; // the devices of all installed models; if empty, all are accepted

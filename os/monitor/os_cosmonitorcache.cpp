@@ -31,12 +31,12 @@ void COsMonitorCache::ReconnectionStart()
 
 void COsMonitorCache::Close()
 {
-    constexpr int patience = 70'000; // milliseconds
+    constexpr int timeout = 70'000; // milliseconds
     {
         const OsGuard guard(m_threadLock);
         m_isClosed = true;
     }
-    m_thread.End(patience);
+    m_thread.End(timeout);
     m_buttons.CleanupButtonMonitoring();
 }
 

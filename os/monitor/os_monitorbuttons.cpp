@@ -440,7 +440,7 @@ bool OsMonitorButtons::UpdateOcp(bool a_locksScanner)
         return true;
     }
     const std::string before = buttons;
-    const bool isUsable = OsClearInvalidButtonsUnlessAll(&buttons);
+    const bool isUsable = OsClearInvalidButtons(&buttons);
     // Only root and the owner of the .buttons file can tell that a program is missing. Other users
     // may not have the right to see the program.
     const bool seesAll = geteuid() == 0 || geteuid() == owner;

@@ -53,10 +53,9 @@ void OsMonitorClient::ReportRunningInstaller()
 // into this file: whether a user is logged in, the session id, and the name.
 static std::optional<std::string> ReadUserName()
 {
-    constexpr int patience = 5000; // milliseconds
+    constexpr int timeout = 5000; // milliseconds
     std::string text;
-    if (OsReadTextFile(OsServiceFilePath("lists", "user.list"), patience, &text) !=
-        OS_STS_SUCCESS) {
+    if (OsReadTextFile(OsServiceFilePath("lists", "user.list"), timeout, &text) != OS_STS_SUCCESS) {
         return {};
     }
     const size_t second = text.find('\n');
@@ -92,12 +91,12 @@ static std::string CreateDeviceElement(const OsUsbFind& a_device)
 // has asked the scanner for these values.
 static std::string CreatePanelImageElements()
 {
-    constexpr int patience = 5000; // milliseconds
+    constexpr int timeout = 5000; // milliseconds
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     std::string text;
     COsJson inquiry;
     uint64_t position = 0;
-    const bool isKnown = OsReadTextFile(OsServiceFilePath("filters", model + ".inquiry"), patience,
+    const bool isKnown = OsReadTextFile(OsServiceFilePath("filters", model + ".inquiry"), timeout,
                                         &text) == OS_STS_SUCCESS &&
                          inquiry.Load(text.c_str(), &position);
     const auto value = [&](const char* a_path, const char* a_fallback) {
@@ -172,7 +171,7 @@ void OsMonitorClient::ReportMonitoringOnce()
 // {"timestamp":"...", "username":"...", "owner":"...", "Source":"...", "Event":"3"}
 void OsMonitorClient::OnEvent(const std::string& a_text)
 {
-    constexpr int patience = 2000;   // milliseconds
+    constexpr int timeout = 2000;    // milliseconds
     constexpr size_t emptyList = 63; // bytes; a list without scanners isn't longer
     std::string list;
     if (m_isOwnedByOtherComputer) {
@@ -180,7 +179,7 @@ void OsMonitorClient::OnEvent(const std::string& a_text)
         return;
     }
     // If the list can't be read, it is treated as empty.
-    std::ignore = OsReadTextFile(OsClientFilePath(".pnp.list"), patience, &list);
+    std::ignore = OsReadTextFile(OsClientFilePath(".pnp.list"), timeout, &list);
     if (list.size() <= emptyList) {
         OS_LOG_ERROR("event>>> discarded (empty pnp.list file)");
         return;

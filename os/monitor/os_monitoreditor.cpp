@@ -27,12 +27,12 @@ OsMonitorEditor::OsMonitorEditor(const char* a_filter) : COsMonitor(OS_USBMONITO
 
 std::optional<std::string> OsMonitorEditor::NicsGet()
 {
-    constexpr int patience = 10'000; // milliseconds to wait while the file is being written
-    if (!IsServiceOnline()) {
+    constexpr int timeout = 10'000; // milliseconds to wait while the file is being written
+    if (!IsServiceRunning()) {
         return {};
     }
     std::string text;
-    const EOSSTS status = OsReadTextFile(OsServiceFilePath("lists", "nic.list"), patience, &text);
+    const EOSSTS status = OsReadTextFile(OsServiceFilePath("lists", "nic.list"), timeout, &text);
     return status == OS_STS_SUCCESS ? text : "<niclist>\n</niclist>";
 }
 

@@ -15,7 +15,7 @@
 
 namespace fs = std::filesystem;
 
-static constexpr int s_patience = 10'000; // milliseconds to wait while a file is being written
+static constexpr int s_timeout = 10'000; // milliseconds to wait while a file is being written
 static constexpr const char* s_filter = ".filter";
 
 std::string OsFilterFolderPath()
@@ -28,7 +28,7 @@ std::string OsFilterFolderPath()
 bool OsAddChosenDevices(COsDeviceList& a_chosenDevices, const std::string& a_deviceListXml)
 {
     std::vector<OsUsbFind> devices;
-    if (OsLoadServiceDevices(a_deviceListXml.c_str(), &devices) != OS_STS_SUCCESS) {
+    if (OsAppendDevicesFromXml(a_deviceListXml.c_str(), &devices) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> Load failed...<%s>", a_deviceListXml.c_str());
         return false;
     }
@@ -60,7 +60,7 @@ void OsRemoveChosenDevices(COsDeviceList& a_chosenDevices, const char* a_deviceL
         return a_chosenDevices.LinkRemoveAll();
     }
     std::vector<OsUsbFind> devices;
-    std::ignore = OsLoadServiceDevices(a_deviceListXml, &devices); // logs failures
+    std::ignore = OsAppendDevicesFromXml(a_deviceListXml, &devices); // logs failures
     for (const OsUsbFind& device : devices) {
         a_chosenDevices.LinkRemove(&device, true);
     }
@@ -72,7 +72,7 @@ std::string OsReadModelFilter()
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     std::string text;
     if (folder.empty() ||
-        OsReadTextFile(folder + "/" + model + s_filter, s_patience, &text) != OS_STS_SUCCESS) {
+        OsReadTextFile(folder + "/" + model + s_filter, s_timeout, &text) != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("usbpnp>>> OsFileReadFile failed (this is okay if installing or "
                      "configuring)...");
     }
@@ -103,7 +103,7 @@ static bool CopyFilters(const fs::path& a_from, const fs::path& a_to)
                  "filters folder...");
     const std::string pcId = a_to / "pcid.txt";
     std::string before;
-    const bool hadPcId = OsReadTextFile(pcId, s_patience, &before) == OS_STS_SUCCESS;
+    const bool hadPcId = OsReadTextFile(pcId, s_timeout, &before) == OS_STS_SUCCESS;
     if (CopyFolder(a_from.parent_path() / "avatars", a_to.parent_path() / "avatars") &&
         CopyFolder(a_from, a_to)) {
         return true;
@@ -253,7 +253,7 @@ static bool LoadFilter(COsDeviceList& a_chosen, const fs::path& a_folder,
     OsServicesSetArguments(nullptr, model.c_str(), nullptr, nullptr, nullptr, false, false);
     std::ignore = OsReplaceTextFile(OsServiceFilePath("lists", model + ".pnp.list"), "");
     std::string filter;
-    if (OsReadTextFile(a_file.path, s_patience, &filter) != OS_STS_SUCCESS) {
+    if (OsReadTextFile(a_file.path, s_timeout, &filter) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> COsMonitor::FilterLoad: OsFileReadFile failed: <%s>",
                      a_file.path.c_str());
         return false;

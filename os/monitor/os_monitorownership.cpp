@@ -8,7 +8,7 @@
 
 bool OsIsOwnedByOtherComputer(const OsUsbFind& a_device)
 {
-    constexpr int patience = 1000; // milliseconds
+    constexpr int timeout = 1000; // milliseconds
     constexpr int forbidden = 403;
     const std::string host =
         OsResolveHost(*a_device.ipdns != '\0' ? a_device.ipdns : a_device.address);
@@ -19,7 +19,7 @@ bool OsIsOwnedByOtherComputer(const OsUsbFind& a_device)
         (OsMustUseHttps(a_device.tls) ? "https://" : "http://") + host + "/api/";
     COsSocket socket;
     const auto request = [&](const std::string& a_path, const char* a_method) {
-        return OsSendWebRequest(socket, a_method, api + a_path, patience);
+        return OsSendWebRequest(socket, a_method, api + a_path, timeout);
     };
     if (request("config/settings", "GET").text.find("\"SINGLE\"") == std::string::npos) {
         return false;

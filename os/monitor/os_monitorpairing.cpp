@@ -295,10 +295,10 @@ static std::string ConvertHexAddress(const std::string& a_word)
 static bool Get(const std::string& a_url, std::string* a_reply)
 {
     constexpr int ok = 200;
-    const auto patience =
+    const auto timeout =
         static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_FILTER_SET, 0));
     COsSocket client;
-    OsWebReply reply = OsSendWebRequest(client, "GET", a_url, patience);
+    OsWebReply reply = OsSendWebRequest(client, "GET", a_url, timeout);
     *a_reply = std::move(reply.text);
     if (reply.status == OS_STS_SUCCESS && reply.httpStatus == ok) {
         return true;
@@ -328,12 +328,12 @@ static std::string FindWebApiUrl(const std::string& a_host, std::string* a_setti
 // for the scanner. If no scanner answers there, changes nothing and returns OS_STS_TIMEOUT.
 EOSSTS ScannerSetup::SetUpNetworkScanner(std::string* a_foundDevicesXml)
 {
-    constexpr size_t most = 8; // the number of addresses that are tried
+    constexpr size_t maxAddresses = 8; // the number of addresses that are tried
     WebApiData scanner;
     std::vector<OsUsbFind> devices;
     std::istringstream words(m_change.pairingId);
     std::string word;
-    for (size_t i = 0; i < most && devices.empty() && words >> word; ++i) {
+    for (size_t i = 0; i < maxAddresses && devices.empty() && words >> word; ++i) {
         const std::string host = word.find('.') == word.npos ? ConvertHexAddress(word) : word;
         std::string text;
         const std::string api = FindWebApiUrl(host, &text);

@@ -21,17 +21,17 @@ void OsButtonPrograms::MonitorStart()
 
 static bool WasJustModified(const OsFileInfo& a_file)
 {
-    constexpr int longest = 3; // seconds
+    constexpr int maxAge = 3; // seconds
     int64_t modified = 0;
     return COsTime::ConvertSystemToTimet(&a_file.modified, &modified) == OS_STS_SUCCESS &&
-           modified + longest >= COsTime::GetTimeStamp();
+           modified + maxAge >= COsTime::GetTimeStamp();
 }
 
 // Starts the programs for new events. Called when any .events file has changed.
 // OsStartButtonProgramOnce ignores events that were handled before.
 void OsButtonPrograms::StartProgramsForNewEvents()
 {
-    constexpr int patience = 3000; // milliseconds
+    constexpr int timeout = 3000; // milliseconds
     OsFileInfo file;
     EOSSTS status = COsFile::FindFirst(OsServiceFilePath("lists", "*.events").c_str(), &file);
     for (; status == OS_STS_SUCCESS; status = COsFile::FindNext(&file)) {
@@ -39,7 +39,7 @@ void OsButtonPrograms::StartProgramsForNewEvents()
         COsJson event;
         uint64_t position = 0;
         if (!WasJustModified(file) ||
-            OsReadTextFile(file.fullPath, patience, &text) != OS_STS_SUCCESS ||
+            OsReadTextFile(file.fullPath, timeout, &text) != OS_STS_SUCCESS ||
             !event.Load(text.c_str(), &position)) {
             continue;
         }

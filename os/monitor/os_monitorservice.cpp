@@ -38,7 +38,7 @@ OsMonitorService::OsMonitorService(bool a_ignoresFilters, std::string* a_statusR
         return;
     }
     m_isUsedByModels = true;
-    m_searches = RemoveUnusedSearches(OsGetConfiguredScannerSearches(), m_chosenDevices);
+    m_searches = RemoveUnusedSearches(OsGetConfiguredMonitorMask(), m_chosenDevices);
     OS_LOG_DEBUG("usbpnp>>> monitoring for 0x%x...", m_searches);
     g_osScannerSearches = m_searches;
     if ((m_searches & OS_MONITORMASK_DNS) != 0) {
@@ -50,13 +50,13 @@ OsMonitorService::OsMonitorService(bool a_ignoresFilters, std::string* a_statusR
 // seconds, because that service may be about to end.
 bool OsMonitorService::LockDeviceLists()
 {
-    constexpr int patience = 3000; // milliseconds
+    constexpr int timeout = 3000; // milliseconds
     if (m_listLock.Open(OsServiceFilePath("", "lists.lock").c_str(), OS_FILEOPEN_ALWAYS,
                         OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
         return false;
     }
     m_listLock.KeepFromForks();
-    return m_listLock.Lock(0, 1, patience, "OsMonitorService::LockLists", false, false) ==
+    return m_listLock.Lock(0, 1, timeout, "OsMonitorService::LockLists", false, false) ==
            OS_STS_SUCCESS;
 }
 

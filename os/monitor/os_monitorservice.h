@@ -32,7 +32,7 @@ public:
 
 private:
     OsPtr<COsDeviceList> GetDeviceSnapshot(bool a_onlyConnected, EOSUSBWIRE a_wire) override;
-    bool IsServiceOnline() override { return m_online.IsOnline(); }
+    bool IsServiceRunning() override { return m_online.IsOnline(); }
     bool LockDeviceLists();
     bool StartUsbSearch();
     bool StartNetworkSearch();

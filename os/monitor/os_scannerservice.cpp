@@ -76,7 +76,7 @@ EOSSCANNERSERVICE OsGetScannerServiceState()
     if (!OsUsesScannerService()) {
         return OS_SCANNERSERVICE_NONE;
     }
-    const bool isOnline = COsMonitorOnline::IsServiceOnline();
+    const bool isOnline = COsMonitorOnline::IsServiceRunning();
     OS_LOG_DEBUG("usbpnp>>> vuscannerservice %s...", isOnline ? "is running" : "isn't running");
     return isOnline ? OS_SCANNERSERVICE_ONLINE : OS_SCANNERSERVICE_OFFLINE;
 }

@@ -22,10 +22,10 @@ EOSSTS COsStaticip::Start(OsDeviceListener a_listener, int a_delayMs)
 
 void COsStaticip::Stop()
 {
-    constexpr int patience = 30'000; // milliseconds
+    constexpr int timeout = 30'000; // milliseconds
     m_thread.Halt();
     m_socket.HttpCancel(false);
-    m_thread.End(patience);
+    m_thread.End(timeout);
 }
 
 void COsStaticip::Run()
@@ -131,10 +131,10 @@ void COsStaticip::ReportChange(OsUsbFind a_scanner, EOSUSBMONITORACTION a_action
 std::string COsStaticip::RequestWebApi(bool a_isSecure, const std::string& a_address,
                                        const char* a_apiPath)
 {
-    constexpr int patience = 1000; // milliseconds
+    constexpr int timeout = 1000; // milliseconds
     constexpr int isFine = 200;
     const std::string url = (a_isSecure ? "https://" : "http://") + a_address + "/api/" + a_apiPath;
-    const OsWebReply reply = OsSendWebRequest(m_socket, "GET", url, patience);
+    const OsWebReply reply = OsSendWebRequest(m_socket, "GET", url, timeout);
     return reply.status == OS_STS_SUCCESS && reply.httpStatus == isFine ? reply.text : "";
 }
 

@@ -61,7 +61,7 @@ bool COsDnsMonitor::MonitorStart(const char* a_services, OsDeviceListener a_list
 
 void COsDnsMonitor::MonitorStop()
 {
-    constexpr int patience = 70'000; // milliseconds
+    constexpr int timeout = 70'000; // milliseconds
     constexpr int browserPatience = 1000;
     const std::shared_ptr<COsDnsNics> nics = GetNics();
     if (nics == nullptr) {
@@ -70,7 +70,7 @@ void COsDnsMonitor::MonitorStop()
     OS_LOG_DEBUG("COsDnsMonitor::MonitorStop begin...");
     nics->Cancel(OSDNS_CANCEL_EXIT);
     m_browser->SpawnReadCancel();
-    m_thread.End(patience);
+    m_thread.End(timeout);
     m_browser->SpawnStop(browserPatience);
     m_browser.reset();
     m_cache.LinkRemoveAll();
@@ -212,11 +212,12 @@ void COsDnsMonitor::Add(OsUsbFind a_device)
     }
     m_cache.DeviceFoundRemoveIfNotFound(m_listener);
 
-    const OsUsbFind told = a_device;
-    if (m_supportedDevices != nullptr && OsAddModelData(m_supportedDevices, &a_device)) {
-        OsStrCopyToField(a_device.devicefriendlyname, told.devicefriendlyname);
-        OsStrCopyToField(a_device.mfg, told.mfg);
-        OsStrCopyToField(a_device.mdl, told.mdl);
+    const OsUsbFind announced = a_device;
+    if (m_supportedDevices != nullptr &&
+        OsAddDataOfSupportedDevice(m_supportedDevices, &a_device)) {
+        OsStrCopyToField(a_device.devicefriendlyname, announced.devicefriendlyname);
+        OsStrCopyToField(a_device.mfg, announced.mfg);
+        OsStrCopyToField(a_device.mdl, announced.mdl);
     }
     a_device.ttl = timeToLive;
     a_device.complete = true;

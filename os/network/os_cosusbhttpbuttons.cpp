@@ -181,7 +181,7 @@ EOSSTS COsUsbHttpImpl::SendRegistration(const std::string& a_registrationJson)
     return OS_STS_SUCCESS;
 }
 
-bool COsUsbHttpImpl::IsScannerShared()
+bool COsUsbHttpImpl::IsScannerSharedByComputers()
 {
     const OsGuard guard(m_lock);
     return strcasecmp(m_userMode.c_str(), "MULTI") == 0;
@@ -205,7 +205,7 @@ EOSSTS COsUsbHttpImpl::RegisterButtons(const Pairing& a_pairing, bool a_withButt
                          "returning FILE_NOTFOUND...");
             return OS_STS_FILENOTFOUND;
         }
-        if (IsScannerShared()) {
+        if (IsScannerSharedByComputers()) {
             OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: we have a pairing id, but "
                          "we're multi-pc with no buttons, so just say we're okay, there is no "
                          "'registering' in this case...");

@@ -38,8 +38,9 @@ std::string COsUsbHttpImpl::CreateUsbRequest(const std::string& a_method, const 
     return frame + text;
 }
 
-OsWebReply COsUsbHttpImpl::LogUsbRequest(const char* a_method, const std::string& a_url,
-                                         const std::string& a_body)
+OsWebReply COsUsbHttpImpl::LogUsbRequestWithoutSending(const char* a_method,
+                                                       const std::string& a_url,
+                                                       const std::string& a_body)
 {
     const std::string frame = CreateUsbRequest(a_method, a_url, a_body);
     if (frame.empty()) {
@@ -49,7 +50,7 @@ OsWebReply COsUsbHttpImpl::LogUsbRequest(const char* a_method, const std::string
     const std::string shown = OsHidePin(frame.substr(s_headerSize));
     OS_LOG_DEBUG("event>>> req usb header=(%u,%u)", OsReadLittleEndian<uint32_t>(frame.data()),
                  OsReadLittleEndian<uint32_t>(frame.data() + 4));
-    TraceTexts("REQUEST", {shown});
+    PassToTraceCallback("REQUEST", {shown});
     OS_LOG_DEBUG("event>>> usb <%s>", shown.c_str());
     OS_LOG_DEBUG("event>>> rsp <%d> <%s>", 0, "");
     return {OS_STS_SUCCESS};

@@ -84,7 +84,8 @@ std::string COsUsbHttpImpl::GetUserName()
     return m_userName;
 }
 
-void COsUsbHttpImpl::TraceTexts(const char* a_title, const std::vector<std::string>& a_texts) const
+void COsUsbHttpImpl::PassToTraceCallback(const char* a_title,
+                                         const std::vector<std::string>& a_texts) const
 {
     if (m_trace == nullptr) {
         return;
@@ -111,9 +112,9 @@ OsWebReply COsUsbHttpImpl::SendRequest(const char* a_method, const std::string& 
     OS_LOG_DEBUG("event>>> req <%s> <%s> <%d>%s", a_method, url.c_str(), a_timeoutMs,
                  shown.empty() ? "" : (" <" + shown + ">").c_str());
     if (base == ms_usbUrl) {
-        return LogUsbRequest(a_method, url, a_body);
+        return LogUsbRequestWithoutSending(a_method, url, a_body);
     }
-    TraceTexts("REQUEST", {a_method, url, shown});
+    PassToTraceCallback("REQUEST", {a_method, url, shown});
     if (std::string_view(a_method) == "DELETE") {
         // End the current request of the monitor thread, because it depends on the registration
         // that is deleted now.
@@ -122,7 +123,7 @@ OsWebReply COsUsbHttpImpl::SendRequest(const char* a_method, const std::string& 
     OsWebReply reply = OsSendWebRequest(m_socket, a_method, url, a_timeoutMs, a_body);
     if (reply.status == OS_STS_SUCCESS) {
         const std::string answer = OsHidePin(reply.text);
-        TraceTexts("RESPONSE", {answer});
+        PassToTraceCallback("RESPONSE", {answer});
         OS_LOG_DEBUG("event>>> rsp <%d> <%s>", 0, answer.c_str());
     }
     return reply;

@@ -70,9 +70,9 @@ private:
     // Requests, defined in os_cosusbhttpimpl.cpp and os_cosusbhttpcable.cpp.
     std::string GetBaseUrl();
     std::string GetUserName();
-    OsWebReply LogUsbRequest(const char* a_method, const std::string& a_url,
-                             const std::string& a_body);
-    void TraceTexts(const char* a_title, const std::vector<std::string>& a_texts) const;
+    OsWebReply LogUsbRequestWithoutSending(const char* a_method, const std::string& a_url,
+                                           const std::string& a_body);
+    void PassToTraceCallback(const char* a_title, const std::vector<std::string>& a_texts) const;
 
     // The scanner's settings, defined in os_cosusbhttpsettings.cpp.
     bool SendGetWithRetries(const char* a_urlPath, bool a_isUsb, std::string* a_reply);
@@ -86,7 +86,7 @@ private:
     std::string CreateRegistrationJson(const Pairing& a_pairing,
                                        const OsPanelButtons& a_buttons) const;
     EOSSTS SendRegistration(const std::string& a_registrationJson);
-    bool IsScannerShared();
+    bool IsScannerSharedByComputers();
 
     // The monitor thread, defined in os_cosusbhttpmonitor.cpp.
     void RunMonitor();
@@ -98,9 +98,9 @@ private:
     void SetBaseUrl(const std::string& a_url);
     void WatchButtonFile();
     void OnButtonFileChanged();
-    // RunStepAndGetPauseMs and Poll return the milliseconds to wait before the next pass, or
+    // RegisterOrPoll and Poll return the milliseconds to wait before the next pass, or
     // ms_stopMonitor.
-    int RunStepAndGetPauseMs();
+    int RegisterOrPoll();
     int Poll();
     bool UnregisterIfLoggedOut();
     bool ParseAndQueueEvent(const std::string& a_eventJson);

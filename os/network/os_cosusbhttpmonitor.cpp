@@ -25,12 +25,12 @@ bool COsUsbHttpImpl::MonitorStart()
     }
     // The caller needs the scanner's settings before it can continue. A busy scanner may take very
     // long to send them.
-    constexpr int longest = 24 * 3600 * 1000;
+    constexpr int timeout = 24 * 3600 * 1000;
     EOSSTS status = m_eventThread.Start("COsUsbHttps::Event",
                                         OsThreadMethod<&COsUsbHttpImpl::RunEventThread>, this);
     if (status == OS_STS_SUCCESS) {
         status = m_monitorThread.StartAndWait(
-            "COsUsbHttps::Monitor", OsThreadMethod<&COsUsbHttpImpl::RunMonitor>, this, longest);
+            "COsUsbHttps::Monitor", OsThreadMethod<&COsUsbHttpImpl::RunMonitor>, this, timeout);
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("COsUsbHttps::Monitor ran into a problem...%d", status);
@@ -139,7 +139,7 @@ void COsUsbHttpImpl::RunMonitor()
         std::string list;
         std::vector<OsUsbFind> devices;
         if (OsReadTextFile(file, 5000, &list) == OS_STS_SUCCESS && list.size() > s_emptyListSize &&
-            OsLoadServiceDevices(list.c_str(), &devices) != OS_STS_SUCCESS) {
+            OsAppendDevicesFromXml(list.c_str(), &devices) != OS_STS_SUCCESS) {
             m_monitorThread.ReportReady(OS_STS_FAILED);
             return;
         }
@@ -203,7 +203,7 @@ EOSSTS COsUsbHttpImpl::MonitorNetwork()
         m_mustRegister = true;
     }
     while (IsMonitorRunning()) {
-        const int pause = RunStepAndGetPauseMs();
+        const int pause = RegisterOrPoll();
         if (pause == ms_stopMonitor) {
             break;
         }
@@ -230,7 +230,7 @@ bool COsUsbHttpImpl::UnregisterIfLoggedOut()
     return isLoggedOut;
 }
 
-int COsUsbHttpImpl::RunStepAndGetPauseMs()
+int COsUsbHttpImpl::RegisterOrPoll()
 {
     const bool isSetUp = OsIsInstallerRunning(1, nullptr);
     if (isSetUp) {
@@ -255,13 +255,13 @@ int COsUsbHttpImpl::RunStepAndGetPauseMs()
 // wait before the next request, or ms_stopMonitor.
 int COsUsbHttpImpl::Poll()
 {
-    const int longest = GetConfiguredMs(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_GET_EVENT);
+    const int timeout = GetConfiguredMs(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_GET_EVENT);
     const int waiting = GetConfiguredMs(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_WAITING);
     const std::string url = GetBaseUrl() + "/api/scanner/event?PCID=" + m_computerId +
                             "&EventSeqNum=" + std::to_string(m_eventNumber) +
-                            "&Timeout=" + std::to_string((longest - 5000) / 1000) + "&LP";
-    OS_LOG_DEBUG("event>>> req <GET> <%s> <%d>", url.c_str(), longest - 5000);
-    const OsWebReply reply = OsSendWebRequest(m_socket, "GET", url, longest);
+                            "&Timeout=" + std::to_string((timeout - 5000) / 1000) + "&LP";
+    OS_LOG_DEBUG("event>>> req <GET> <%s> <%d>", url.c_str(), timeout - 5000);
+    const OsWebReply reply = OsSendWebRequest(m_socket, "GET", url, timeout);
     if (!IsMonitorRunning()) {
         OS_LOG_DEBUG("event>>> rsp <cancel>");
         return ms_stopMonitor;

@@ -54,7 +54,7 @@ bool COsUsbHttpImpl::SendGetWithRetries(const char* a_urlPath, bool a_isUsb, std
 
 // Copies the data about unused connections from an earlier reply, because a scanner only reports
 // the connection that it currently uses.
-static void Remember(const WebApiData& a_before, WebApiData* a_now)
+static void KeepDataOfUnusedConnections(const WebApiData& a_before, WebApiData* a_now)
 {
     const bool isSameScanner = a_before.vid == a_now->vid && a_before.pid == a_now->pid &&
                                (a_before.serialNumber.empty() || a_now->serialNumber.empty() ||
@@ -157,7 +157,7 @@ EOSSTS COsUsbHttpImpl::GetSettings(bool a_isUsb)
     if (SendGetWithRetries("api/scanner/status", a_isUsb, &text)) {
         COsWebApi::GetWebApiData(text, &now, false);
     }
-    Remember(before, &now);
+    KeepDataOfUnusedConnections(before, &now);
     const std::string inquiry = COsWebApi::CreateInquiryJson(now);
     if (COsFile::ReplaceFile(file.c_str(), inquiry.data(), inquiry.size()) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("event>>> OsFileWriteFile failed...<%s>", file.c_str());

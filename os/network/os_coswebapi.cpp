@@ -174,7 +174,7 @@ static EOSMDNSNEEDED WifiNeedsMdns(const WebApiData& a_data)
 static bool AddModelDataExceptAddress(OsUsbFind* a_device, COsDeviceList& a_supportedDevices)
 {
     const std::string address = a_device->ipv4;
-    const bool isKnown = OsAddModelData(&a_supportedDevices, a_device);
+    const bool isKnown = OsAddDataOfSupportedDevice(&a_supportedDevices, a_device);
     OsStrCopyToField(a_device->ipv4, address);
     return isKnown;
 }
@@ -273,9 +273,9 @@ static std::string CreateFilterEntry(OsUsbFind a_device, const WebApiData& a_dat
     }
     if (IsAccessPoint(a_device, a_data)) {
         std::string entry = COsDeviceList::CreateDeviceList(a_device);
-        const std::string unsaid = "<ssidadhoc></ssidadhoc>";
-        if (const size_t at = entry.find(unsaid); at != entry.npos) {
-            entry.replace(at, unsaid.size(), "<ssidadhoc>true</ssidadhoc>");
+        const std::string emptyElement = "<ssidadhoc></ssidadhoc>";
+        if (const size_t at = entry.find(emptyElement); at != entry.npos) {
+            entry.replace(at, emptyElement.size(), "<ssidadhoc>true</ssidadhoc>");
         }
         return entry;
     }

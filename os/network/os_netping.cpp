@@ -60,7 +60,7 @@ static bool ShouldLogMissingScanner()
 
 bool OsPingScanner(const char* a_host, int a_lockPort, int a_attempts, int a_timeoutMs,
                    EOSSOCKETTLS a_tls, EOSSOCKETTLS* a_usedTls, std::string* a_address,
-                   bool a_logsMissing)
+                   bool a_logsFailure)
 {
     if (a_attempts == 0 || a_timeoutMs == 0) {
         return true;
@@ -91,7 +91,7 @@ bool OsPingScanner(const char* a_host, int a_lockPort, int a_attempts, int a_tim
         OsTestScannerEcho(socket, "ping", static_cast<unsigned>(time), "lockout");
         return true;
     }
-    if (a_logsMissing && ShouldLogMissingScanner()) {
+    if (a_logsFailure && ShouldLogMissingScanner()) {
         OS_LOG_DEBUG("usbpnp>>> COsUsb::Ping: Scanner not found...<%s> <%s> <%s>", a_host,
                      port.c_str(), address.c_str());
     }

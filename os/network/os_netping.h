@@ -18,8 +18,8 @@ bool OsTestScannerEcho(COsSocket& a_socket, const std::string& a_text, unsigned 
 // true without a check.
 //
 // *a_address receives the IPv4 address of the host, and *a_usedTls whether the connection is
-// encrypted. Both may be null. If a_logsMissing is true, a scanner that doesn't respond is logged
+// encrypted. Both may be null. If a_logsFailure is true, a scanner that doesn't respond is logged
 // from time to time.
 bool OsPingScanner(const char* a_host, int a_lockPort, int a_attempts, int a_timeoutMs,
                    EOSSOCKETTLS a_tls, EOSSOCKETTLS* a_usedTls, std::string* a_address,
-                   bool a_logsMissing);
+                   bool a_logsFailure);

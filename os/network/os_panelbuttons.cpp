@@ -91,7 +91,7 @@ std::string PercentEncodeTruncated(const std::string& a_text, size_t a_maxSize)
     return uri;
 }
 
-std::string EventButton(int a_number, const std::string& a_button, uid_t a_reader)
+std::string CreateEventButtonJson(int a_number, const std::string& a_button, uid_t a_reader)
 {
     const auto element = [&](const char* a_name) { return OsXmlReadElement(a_button, a_name); };
     return "{\"ButtonNumber\":\"" + std::to_string(a_number) + "\",\"Text\":\"" +
@@ -126,20 +126,20 @@ std::string ReadDisplayImage(const std::string& a_path, const std::string& a_use
 }
 
 // Returns the buttons as a JSON member, sorted by their numbers.
-std::string EventButtons(const std::string& a_document, int a_most, uid_t a_reader)
+std::string CreateEventButtonsJson(const std::string& a_document, int a_maxNumber, uid_t a_reader)
 {
     std::map<int, std::string> buttons;
     for (OsXmlElementIterator elements(a_document, "button"); elements.Next();) {
         const std::string button(elements.Content());
         const int number = std::atoi(OsXmlReadElement(button, "buttonnumber").c_str());
         const std::string program = OsXmlReadElement(button, "program");
-        if (number <= 0 || number > a_most) {
-            OS_LOG_DEBUG("Skipping #%d: no data...%d", number, a_most);
+        if (number <= 0 || number > a_maxNumber) {
+            OS_LOG_DEBUG("Skipping #%d: no data...%d", number, a_maxNumber);
         } else if (program.empty() || !OsPathExists(program)) {
-            OS_LOG_DEBUG("Skipping #%d: missing program...%d <%s>", number, a_most,
+            OS_LOG_DEBUG("Skipping #%d: missing program...%d <%s>", number, a_maxNumber,
                          program.c_str());
         } else {
-            buttons[number] = EventButton(number, button, a_reader);
+            buttons[number] = CreateEventButtonJson(number, button, a_reader);
         }
     }
     std::string text;
@@ -168,7 +168,7 @@ bool OsReadPanelButtons(const std::string& a_buttonsXml, uid_t a_fileOwner,
     a_buttons->securityPin = OsXmlReadElement(a_buttonsXml, "securitypin");
     a_buttons->displayImage =
         ReadDisplayImage(OsXmlReadElement(a_buttonsXml, "displayimage"), a_userName, a_fileOwner);
-    a_buttons->eventButtons = EventButtons(
+    a_buttons->eventButtons = CreateEventButtonsJson(
         a_buttonsXml, static_cast<int>(std::min(a_maxButtonNumber, s_lastButton)), a_fileOwner);
     return true;
 }

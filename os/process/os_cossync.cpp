@@ -396,7 +396,7 @@ EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_na
     // The thread waits for at most a second at a time. True if nothing has changed in the group
     // during the last wait. Only then, or at the end of the time limit, check whether
     // m_watchedProcess has ended.
-    bool isSliceOver = false;
+    bool hasWaitTimedOut = false;
     for (OsSyncGroupLock lock(*m_group); lock;) {
         // Check the size of a_name before an event is reset. Otherwise, if the name of the event
         // doesn't fit, the caller would never learn that the event was set.
@@ -409,7 +409,7 @@ EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_na
                                      : OsStrCopyToBuffer(a_name, a_nameSize, flag->name);
         }
         const int slice = deadline.GetWaitMs();
-        if ((slice == 0 || isSliceOver) && HasWatchedProcessEnded()) {
+        if ((slice == 0 || hasWaitTimedOut) && HasWatchedProcessEnded()) {
             OS_LOG_DEBUG(
                 "sync>>> our process died...%llu",
                 static_cast<unsigned long long>(OsProcessIdFromIdentity(m_watchedProcess)));
@@ -418,7 +418,7 @@ EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_na
         if (slice == 0) {
             return OS_STS_TIMEOUT;
         }
-        isSliceOver = !lock.WaitForChange(slice);
+        hasWaitTimedOut = !lock.WaitForChange(slice);
     }
     return OS_STS_FAILED;
 }

@@ -70,7 +70,7 @@ bool OsSyncGroupLock::WaitForChange(int a_milliseconds)
     const long time[2] = {a_milliseconds / 1000, a_milliseconds % 1000 * 1'000'000L};
     const bool isOver = syscall(SYS_futex, &m_group.changes, FUTEX_WAIT, seen, time, 0, 0) != 0 &&
                         errno == ETIMEDOUT;
-    OsExitIfCancelled();
+    OsExitThreadIfCancelled();
     Lock();
     return !isOver;
 }

@@ -97,7 +97,7 @@ EOSSTS OsSyncGroup::Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char*
             return OS_STS_NOROOM;
         }
         flag->type = a_type;
-        OsStrCopyTruncated(flag->name, sizeof(flag->name), a_name);
+        OsStrCopyOrTruncate(flag->name, sizeof(flag->name), a_name);
     }
 
     const uint64_t pid = COsThread::GetProcessId();

@@ -53,10 +53,10 @@ OsUserRightsScope::OsUserRightsScope(uid_t a_user) : m_isChanged(geteuid() == 0 
     m_groups.resize(static_cast<size_t>(std::max(getgroups(0, nullptr), 0)));
     m_groups.resize(static_cast<size_t>(
         std::max(getgroups(static_cast<int>(m_groups.size()), m_groups.data()), 0)));
-    constexpr gid_t nobodys = 65'534;
+    constexpr gid_t nobodyGroup = 65'534;
     const std::optional<OsUser> user = OsUser::Find(a_user);
     SetThreadGroups(user ? user->groups : std::vector<gid_t>());
-    m_group = static_cast<gid_t>(setfsgid(user ? user->group : nobodys));
+    m_group = static_cast<gid_t>(setfsgid(user ? user->group : nobodyGroup));
     setfsuid(a_user);
 }
 

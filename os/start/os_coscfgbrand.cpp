@@ -84,14 +84,14 @@ const char* COsCfg::GetVersion() const { return OsCallImpl(m_impl, &COsCfgImpl::
 // Sets m_versionText, the version that COsCfg::GetVersion returns. Normally this is the version in
 // the resources of the library. However, if const.ini contains a major or minor version number that
 // differs from that of the program (m_version), uses the version from const.ini instead.
-void COsCfgImpl::SetVersion()
+void COsCfgImpl::SetLibraryVersion()
 {
     char text[32] = {};
     // If the version is missing, log an error: the labels, settings and models are in the same
     // resources, so they are missing, too.
     if (COsResource::GetVersion(g_osResourceLocal, text, sizeof text, "VERSION", true) !=
         OS_STS_SUCCESS) {
-        OS_LOG_ERROR("the library has lost its resources...<%s>", OsGetLibraryPath().c_str());
+        OS_LOG_ERROR("the library has lost its resources...<%s>", OsGetOwnLibraryPath().c_str());
     }
     const long major = GetLong(OS_CFGTAG_VERSION_MAJOR_NUM);
     const long minor = GetLong(OS_CFGTAG_VERSION_MINOR_NUM);

@@ -82,7 +82,7 @@ std::string FindDesktopFolder()
 
 // Returns the path of const.ini in a folder. Also finds "const.ini.txt", since some text editors
 // add ".txt" to the name.
-std::string ConstIni(const std::string& a_folder)
+std::string GetConstIniPath(const std::string& a_folder)
 {
     const std::string path = a_folder + "/const.ini";
     const std::string text = path + ".txt";
@@ -101,7 +101,7 @@ EOSSTS COsCfgImpl::FindDataFolderName(std::string* a_folderName) const
         *a_folderName = m_uniqueName;
         return OS_STS_SUCCESS;
     case OS_CFGENTITY_DRIVER:
-        *a_folderName = OsGetLibraryModel();
+        *a_folderName = OsGetOwnLibraryModel();
         if (a_folderName->empty()) {
             OS_LOG_SEVERE("OsFilePathSplit failed...<%s>", GetFolder(OS_CFGTAG_DRIVER_PATH));
         }
@@ -115,7 +115,7 @@ EOSSTS COsCfgImpl::FindDataFolderName(std::string* a_folderName) const
         const bool isElsewhere = !log.empty() && !log.starts_with(OsFindRootFolders().data + "/");
         const fs::path caller = fs::path(log).parent_path().parent_path().parent_path();
         *a_folderName =
-            isElsewhere ? OsGetLibraryModel() : caller.parent_path().filename().string();
+            isElsewhere ? OsGetOwnLibraryModel() : caller.parent_path().filename().string();
         if (a_folderName->empty()) {
             OS_LOG_SEVERE("slash not found...<%s>", log.c_str());
         }
@@ -127,8 +127,8 @@ EOSSTS COsCfgImpl::FindDataFolderName(std::string* a_folderName) const
     }
 }
 
-void COsCfgImpl::SetFolderWithoutCopying(std::initializer_list<EOSCFGTAG> a_tags,
-                                         const char* a_path)
+void COsCfgImpl::SetFolderWithoutCopyingPath(std::initializer_list<EOSCFGTAG> a_tags,
+                                             const char* a_path)
 {
     for (const EOSCFGTAG tag : a_tags) {
         m_folders[tag] = a_path;
@@ -149,8 +149,8 @@ void COsCfgImpl::SetDesktopFolder(const std::string& a_fallbackFolder, bool a_us
         m_desktopFolder = &m_strings.emplace_front();
     }
     const char* const desktop = getenv("HOME") != nullptr ? ms_unknownDesktop : GetDesktopFolder();
-    SetFolderWithoutCopying({OS_CFGTAG_DESKTOP_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY_REAL},
-                            desktop);
+    SetFolderWithoutCopyingPath({OS_CFGTAG_DESKTOP_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY_REAL},
+                                desktop);
     if (a_usesFallback || *desktop == '\0') {
         SetFolder({OS_CFGTAG_DESKTOP_DIRECTORY}, a_fallbackFolder);
     }
@@ -167,7 +167,7 @@ const char* COsCfgImpl::GetDesktopFolder()
 
 EOSSTS COsCfgImpl::SetDirectories()
 {
-    const fs::path file = OsGetLibraryPath();
+    const fs::path file = OsGetOwnLibraryPath();
     SetFolder({OS_CFGTAG_DRIVER_PATH}, file);
     SetFolder({OS_CFGTAG_DRIVER_NAME}, file.filename());
     SetFolder({OS_CFGTAG_HOME_DIRECTORY}, file.parent_path());
@@ -192,7 +192,7 @@ EOSSTS COsCfgImpl::SetDirectories()
     const std::string logFolder = IsUtilityProgram() ? user : ChooseLogFolderPath(user);
     const std::string shared = IsUtilityProgram() ? ownShort : data + "/common";
     const std::string device = roots.isUserSpecific ? shared : data + "/device";
-    const std::string constIni = ConstIni(IsUtilityProgram() ? ownShort : own);
+    const std::string constIni = GetConstIniPath(IsUtilityProgram() ? ownShort : own);
 
     SetFolder({OS_CFGTAG_ROOT_PATH, OS_CFGTAG_ROOT_PATH_SHARED, OS_CFGTAG_ROOT_PATH_LEGACY,
                OS_CFGTAG_ROOT_PATH_USER},
@@ -211,7 +211,8 @@ EOSSTS COsCfgImpl::SetDirectories()
     SetFolder({OS_CFGTAG_USERNAME}, m_machineInfo.GetString(OS_CFGINFO_OS_USERNAME));
     SetFolder({OS_CFGTAG_DEVICE_DIRECTORY_SHARED, OS_CFGTAG_DEVICE_DIRECTORY_LEGACY}, device);
     SetFolder({OS_CFGTAG_MODEL_DIRECTORY}, model);
-    SetFolder({OS_CFGTAG_MODEL_DIRECTORY_REAL}, IsUtilityProgram() ? OsGetLibraryModel() : model);
+    SetFolder({OS_CFGTAG_MODEL_DIRECTORY_REAL},
+              IsUtilityProgram() ? OsGetOwnLibraryModel() : model);
     SetFolder({OS_CFGTAG_SYSTEM_DIRECTORY}, roots.installation);
     SetFolder({OS_CFGTAG_MULTIMEDIA_DIRECTORY}, roots.installation + "/" + model + "/sounds");
     SetFolder({OS_CFGTAG_LOCAL_LOW_DIRECTORY}, "");

@@ -29,7 +29,7 @@ const link_map* GetLibraryModule()
 
 } // namespace
 
-const std::string& OsGetLibraryPath()
+const std::string& OsGetOwnLibraryPath()
 {
     static const std::string s_path = [] {
         const char* name = COsCfg::IsLibrary() ? GetLibraryModule()->l_name : "/proc/self/exe";
@@ -64,7 +64,7 @@ void* COsCfg::GetHmodule()
 // If the path doesn't fit, a_buffer receives an empty string.
 void COsCfg::GetCurrentBinaryPath(char* a_buffer, size_t a_size)
 try {
-    std::ignore = OsStrCopyToBuffer(a_buffer, a_size, OsGetLibraryPath());
+    std::ignore = OsStrCopyToBuffer(a_buffer, a_size, OsGetOwnLibraryPath());
 }
 OS_CATCH()
 

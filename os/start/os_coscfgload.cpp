@@ -105,7 +105,7 @@ void COsCfgImpl::Load()
     SetFolders();
     SetupLog();
     SetBrandValues();
-    SetVersion();
+    SetLibraryVersion();
     SetDefaultFilePath(OS_CFGTAG_SETUP001_INI, "setup001.ini");
     SetDefaultFilePath(OS_CFGTAG_RAMSCAN_TXT, "ramscan.txt");
     SetSystemValues();
@@ -130,15 +130,15 @@ void COsCfgImpl::SetProgramVersion()
         {OS_CFGTAG_VERSION_YEAR, m_version.year},
     };
     for (const auto& [tag, value] : values) {
-        SetCopiedValue(OS_CFGSECTION_DSIDENTITY, tag, value);
+        CopyAndSetValue(OS_CFGSECTION_DSIDENTITY, tag, value);
     }
 }
 
 EOSSTS COsCfgImpl::LoadFile(const char* a_path)
 {
-    constexpr size_t most = 65535; // maximum size in bytes; the rest of the file is ignored
+    constexpr size_t maxSize = 65535; // maximum size in bytes; the rest of the file is ignored
     bool isRoots = false;
-    std::optional<std::string> text = OsReadIniFile(a_path, most, &isRoots);
+    std::optional<std::string> text = OsReadIniFile(a_path, maxSize, &isRoots);
     if (!text) {
         return OS_STS_FILENOTFOUND;
     }
@@ -147,7 +147,7 @@ EOSSTS COsCfgImpl::LoadFile(const char* a_path)
         return OS_STS_FAILED;
     }
     std::replace(text->begin(), text->end(), '\r', '\n'); // some editors end lines only with '\r'
-    OsIniText(*text, most)
+    OsIniText(*text, maxSize)
         .ForEachKey([&](const auto& a_section, const auto& a_key, std::string_view a_value) {
             if (geteuid() == 0 && !isRoots && IsProgramPathKey(a_key)) {
                 OS_LOG_ERROR("only root may name a program for root...<%s> <%s>", a_key.c_str(),
@@ -182,8 +182,8 @@ void COsCfgImpl::SetupLog()
     }
     const char* mirel = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MIREL_LOGPATH);
     if (m_entity == OS_CFGENTITY_DRIVER && *mirel == '\0') {
-        SetCopiedValue(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MIREL_LOGPATH,
-                       std::string(GetFolder(OS_CFGTAG_LOG_DIRECTORY)) + "/mirel");
+        CopyAndSetValue(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MIREL_LOGPATH,
+                        std::string(GetFolder(OS_CFGTAG_LOG_DIRECTORY)) + "/mirel");
     }
 }
 
@@ -205,7 +205,7 @@ void COsCfgImpl::SetBrandValues()
     };
     const auto set = [this](EOSCFGSECTION a_section, EOSCFGTAG a_tag, const std::string& a_value) {
         if (!a_value.empty()) {
-            SetCopiedValue(a_section, a_tag, a_value);
+            CopyAndSetValue(a_section, a_tag, a_value);
         }
     };
     for (const auto& [tag, element] : texts) {
@@ -221,23 +221,23 @@ void COsCfgImpl::SetDefaultFilePath(EOSCFGTAG a_tag, const char* a_fileName)
     const EOSCFGTAG folder =
         m_entity == OS_CFGENTITY_UTILITY ? OS_CFGTAG_COMMON_DIRECTORY : OS_CFGTAG_USER_DIRECTORY;
     if (*Get(OS_CFGSECTION_DSIDENTITY, a_tag) == '\0') {
-        SetCopiedValue(OS_CFGSECTION_DSIDENTITY, a_tag,
-                       std::string(GetFolder(folder)) + "/" + a_fileName);
+        CopyAndSetValue(OS_CFGSECTION_DSIDENTITY, a_tag,
+                        std::string(GetFolder(folder)) + "/" + a_fileName);
     }
 }
 
 void COsCfgImpl::SetSystemValues()
 {
-    SetCopiedValue(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_OS_NAME,
-                   m_machineInfo.GetString(OS_CFGINFO_OS_NAME));
+    CopyAndSetValue(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_OS_NAME,
+                    m_machineInfo.GetString(OS_CFGINFO_OS_NAME));
     if (!COsFile::Exists(Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_RAMSCAN_TXT))) {
-        SetCopiedValue(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_RAMSCAN_TXT,
-                       std::string(GetFolder(OS_CFGTAG_HOME_DIRECTORY)) + "/ramscan.txt");
+        CopyAndSetValue(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_RAMSCAN_TXT,
+                        std::string(GetFolder(OS_CFGTAG_HOME_DIRECTORY)) + "/ramscan.txt");
     }
     if (GetLong(OS_CFGTAG_SANE_TWAIN_VERSION) == 0) {
         const std::string version = OsStrOrDefault(getenv("SANETWAIN_VERSION"));
-        SetCopiedValue(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_SANE_TWAIN_VERSION,
-                       version.empty() ? "00000000" : version);
+        CopyAndSetValue(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_SANE_TWAIN_VERSION,
+                        version.empty() ? "00000000" : version);
     }
 }
 
@@ -267,7 +267,7 @@ void COsCfgImpl::SetProgramValues()
         program = forced;
     }
     OS_LOG_DEBUG("Program is...<%s>", program.c_str());
-    SetCopiedValue(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_APPLICATION, program);
+    CopyAndSetValue(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_APPLICATION, program);
 
     const std::string name = fs::path(program).filename();
     if (name == "dbc") {

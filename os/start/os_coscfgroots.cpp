@@ -58,7 +58,7 @@ RootOverrides FindRootOverrides()
     constexpr const char* variable = "TAV_OVERRIDEINI";
     // Build the path as a string. In some C++ libraries, replacing the file name in an fs::path
     // leaves a wrong path if there isn't enough memory.
-    const std::string own = OsGetLibraryPath();
+    const std::string own = OsGetOwnLibraryPath();
     const fs::path file = own.substr(0, own.rfind('.')) + "_override.ini";
 
     RootOverrides found;
@@ -159,9 +159,9 @@ std::string OsGetInstallationFolder()
     return folder;
 }
 
-std::string OsGetLibraryModel()
+std::string OsGetOwnLibraryModel()
 {
-    const fs::path folder = fs::path(OsGetLibraryPath()).parent_path();
+    const fs::path folder = fs::path(OsGetOwnLibraryPath()).parent_path();
     const bool isLib = OsToLower(folder.filename().string()) == "lib";
     return (isLib ? folder.parent_path() : folder).filename();
 }

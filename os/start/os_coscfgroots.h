@@ -16,7 +16,7 @@ OsRootFolders OsFindRootFolders();
 std::string OsGetInstallationFolder();
 
 // Returns the path of the file that contains this code: the library, or a program.
-const std::string& OsGetLibraryPath();
+const std::string& OsGetOwnLibraryPath();
 // Returns the scanner model to which the library belongs, such as "tav100". This is the name of the
 // folder that contains the library, or of the parent folder if the library is in a folder "lib".
-std::string OsGetLibraryModel();
+std::string OsGetOwnLibraryModel();

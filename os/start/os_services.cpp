@@ -104,7 +104,7 @@ std::string ResolveUniqueName(const std::string& a_name)
     if (!a_name.starts_with('*')) {
         return a_name;
     }
-    const std::string name = OsToLower(fs::path(OsGetLibraryPath()).filename().string());
+    const std::string name = OsToLower(fs::path(OsGetOwnLibraryPath()).filename().string());
     return name.substr(0, std::min(name.find("wia.dll", 1), name.find('.')));
 }
 
@@ -207,7 +207,7 @@ bool AreArgumentsFromOtherModel(const std::string& a_argumentsXml, const std::st
 // such process. Returns false if the library isn't in the folder of a scanner model.
 bool SetUtilityFolders(StartArguments* a_arguments, const OsMemoryShortageDetector& a_shortage)
 {
-    const std::string model = OsGetLibraryModel();
+    const std::string model = OsGetOwnLibraryModel();
     if (model.empty()) {
         return false;
     }

@@ -232,7 +232,7 @@ EOSSTS COsUsb::GnuGetInfo(unsigned long long, unsigned long long a_devid, OsUsbI
 }
 
 int COsUsb::Ping(const char* a_host, int a_lockPortOut, int, int a_retries, int a_milliseconds,
-                 EOSSOCKETTLS* a_found, char* a_address, unsigned a_size, bool a_logsMissing,
+                 EOSSOCKETTLS* a_found, char* a_address, unsigned a_size, bool a_logsFailure,
                  EOSSOCKETTLS a_tls, const char*)
 try {
     if (a_address != nullptr && a_size > 0) {
@@ -244,7 +244,7 @@ try {
     std::string address;
     const bool isThere =
         OsPingScanner(a_host, a_lockPortOut, a_retries, a_milliseconds, a_tls, a_found,
-                      a_address == nullptr ? nullptr : &address, a_logsMissing);
+                      a_address == nullptr ? nullptr : &address, a_logsFailure);
     if (isThere && a_address != nullptr) {
         std::ignore = OsStrCopyToBuffer(a_address, a_size, address);
     }

@@ -217,7 +217,7 @@ public:
     // a_lockPortIn is ignored. If a_retries or a_milliseconds is 0, returns 1 without a check.
     static int Ping(const char* a_host, int a_lockPortOut, int a_lockPortIn, int a_retries,
                     int a_milliseconds, EOSSOCKETTLS* a_found, char* a_address, unsigned a_size,
-                    bool a_logsMissing, EOSSOCKETTLS a_tls, const char* a_spare = nullptr);
+                    bool a_logsFailure, EOSSOCKETTLS a_tls, const char* a_spare = nullptr);
     // Returns 1 if a process uses a scanner whose lock file is in a_folder, else 0. a_folder is the
     // "device" folder of a model. Returns -1 if there is no such folder.
     static int IsBusy(const char* a_folder);

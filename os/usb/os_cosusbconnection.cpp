@@ -1,5 +1,5 @@
 // COsUsbImpl: handles lost and restored connections, and reads events. The thread that has detected
-// a change handles it. Call these functions without m_lock, except for Listen.
+// a change handles it. Call these functions without m_lock, except for StartConnectionEvents.
 
 #include <chrono>
 
@@ -9,7 +9,7 @@
 // openusb_set_event_callback waits for a running callback, and OnUsbEvent waits for m_lock, which
 // this thread holds. To prevent a deadlock, OnUsbEvent ignores all events until m_isListening is
 // set.
-void COsUsbImpl::Listen()
+void COsUsbImpl::StartConnectionEvents()
 {
     if (!m_isListening) {
         m_usb->openusb_set_event_callback(m_usb->GetHandle(), USB_ATTACH, OnUsbEvent, this);

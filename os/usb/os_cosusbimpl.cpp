@@ -188,8 +188,8 @@ void COsUsbImpl::Select(const OsUsbFind& a_device)
     char ids[9];
     snprintf(ids, sizeof ids, "%04x%04x", a_device.vid & 0xFFFF, a_device.pid & 0xFFFF);
     std::string number = a_device.serialnumber;
-    constexpr size_t most = 200; // longer file names may not be possible
-    number.erase(0, number.size() - std::min(number.size(), most));
+    constexpr size_t maxLength = 200; // longer file names may not be possible
+    number.erase(0, number.size() - std::min(number.size(), maxLength));
     m_lockFileName = std::string("usb") + ids + number + ".lock";
     std::replace(m_lockFileName.begin(), m_lockFileName.end(), '/',
                  '_'); // the number may contain a '/'

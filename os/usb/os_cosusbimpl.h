@@ -123,7 +123,7 @@ private:
     EOSSTS OpenPort() OS_REQUIRES(m_lock);
     EOSSTS OpenUsbPort() OS_REQUIRES(m_lock);
     EOSSTS FindUsbDeviceId() OS_REQUIRES(m_lock);
-    void Listen() OS_REQUIRES(m_lock);
+    void StartConnectionEvents() OS_REQUIRES(m_lock);
     void StopConnectionEvents() OS_EXCLUDES(m_lock);
     EOSSTS LockScannerForOpening(bool a_isReopening) OS_REQUIRES(m_lock);
     void Disconnect() OS_REQUIRES(m_lock);
@@ -154,10 +154,10 @@ private:
     EOSSTS Reconnect(bool a_keepsLock);
     EOSSTS WatchDeviceList() OS_EXCLUDES(m_lock);
     static EOSSTS OnDeviceListChanged(void* a_watch);
-    void UpdateFromDeviceList(COsFile* a_watch);
+    void UpdateConnectionFromDeviceList(COsFile* a_watch);
     void OnRemovedFromDeviceList();
     void Reopen(const OsUsbFind& a_device); // a_device is the same scanner on another connection
-    EOSSTS Move(const OsUsbFind& a_device) OS_REQUIRES(m_lock);
+    EOSSTS SelectOnNewConnection(const OsUsbFind& a_device) OS_REQUIRES(m_lock);
     bool IsCurrentScanner(openusb_devid_t a_devid) OS_REQUIRES(m_lock);
     EOSSTS ReportConnectionChange(int a_connection);
     EOSSTS InvokeCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, OsUsbCallback& a_record);

@@ -25,7 +25,7 @@ EOSSTS COsUsbImpl::WatchDeviceList()
 EOSSTS COsUsbImpl::OnDeviceListChanged(void* a_watch)
 {
     if (auto* const self = static_cast<COsUsbImpl*>(OsGetMonitorCallbackArgument(a_watch))) {
-        self->UpdateFromDeviceList(static_cast<COsFile*>(a_watch));
+        self->UpdateConnectionFromDeviceList(static_cast<COsFile*>(a_watch));
     }
     return OS_STS_SUCCESS;
 }
@@ -48,7 +48,7 @@ static void PreferCurrentConnection(OsUsbProbeBase& a_probe, EOSUSBWIRE a_wire, 
     }
 }
 
-void COsUsbImpl::UpdateFromDeviceList(COsFile* a_watch)
+void COsUsbImpl::UpdateConnectionFromDeviceList(COsFile* a_watch)
 {
     OsUsbProbeBase* probe = nullptr; // valid as long as this object exists
     {
@@ -98,7 +98,7 @@ void COsUsbImpl::Reopen(const OsUsbFind& a_device)
 {
     OnRemovedFromDeviceList();
     OsGuard guard(m_lock);
-    const EOSSTS moved = Move(a_device);
+    const EOSSTS moved = SelectOnNewConnection(a_device);
     guard.Unlock();
     if (moved != OS_STS_SUCCESS || Reconnect(false) != OS_STS_SUCCESS) {
         return;
@@ -112,7 +112,7 @@ void COsUsbImpl::Reopen(const OsUsbFind& a_device)
 }
 
 // Selects the scanner on its new connection, but doesn't open it yet.
-EOSSTS COsUsbImpl::Move(const OsUsbFind& a_device)
+EOSSTS COsUsbImpl::SelectOnNewConnection(const OsUsbFind& a_device)
 {
     for (int i = 0; m_isOpening && i < 50; ++i) {
         Sleep(100); // another thread is still opening the scanner on its old connection

@@ -63,9 +63,9 @@ EOSSTS COsUsbImpl::AcquireLockFile(int a_timeoutMs)
     const int interval =
         std::max(static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_DEVICE_LOCK_INTERVAL, 250)), 10);
     // Don't wait for a scanner that is disconnected.
-    const int patience = m_isConnected ? a_timeoutMs : 0;
+    const int timeout = m_isConnected ? a_timeoutMs : 0;
     EOSSTS status = m_lockFile.Lock(0, 1, 0, "devicelock.timed", true, false);
-    for (int waited = 0; status == OS_STS_BUSY && (patience < 0 || waited < patience);
+    for (int waited = 0; status == OS_STS_BUSY && (timeout < 0 || waited < timeout);
          waited += interval) {
         Sleep(interval);
         if (m_lockCount > 0) {

@@ -22,13 +22,13 @@ EOSSTS COsUsb::MonitorStart(bool)
 
 // Calls a_function with the monitor and returns its result. Returns a_fallback if there is no
 // monitor, or if a_function throws an exception.
-template <class Answer, class Question>
-static Answer CallMonitor(const std::unique_ptr<COsMonitor>& a_monitor, Answer a_fallback,
-                          Question a_function)
+template <class Result, class Function>
+static Result CallMonitor(const std::unique_ptr<COsMonitor>& a_monitor, Result a_fallback,
+                          Function a_function)
 {
     return a_monitor == nullptr
                ? a_fallback
-               : OsCatchExceptions([&]() -> Answer { return a_function(*a_monitor); }, a_fallback);
+               : OsCatchExceptions([&]() -> Result { return a_function(*a_monitor); }, a_fallback);
 }
 
 void COsUsb::MonitorStop()

@@ -196,7 +196,8 @@ EOSSTS COsUsbImpl::OpenUsbPort()
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    Listen(); // first, so that a removal is noticed while the scanner is being opened
+    StartConnectionEvents(); // first, so that a removal is noticed while the scanner is being
+                             // opened
     const bool isLimited = COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB16K, 0) != 0;
     auto port = std::make_shared<OsUsbCable>(*m_usb);
     status = port->Open(m_openRequest, isLimited ? 16384 : 0, &m_scannerInfo, &m_pipes);

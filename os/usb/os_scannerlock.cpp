@@ -239,9 +239,9 @@ void OsScannerLock::ReadInquiry(const std::string& a_reply)
     for (const auto& [place, pipe] : places) {
         m_connectOrder.push_back(pipe);
     }
-    constexpr long longest = 3600; // seconds
+    constexpr long maxSeconds = 3600; // seconds
     m_readTimeout = static_cast<unsigned>(
-        std::clamp(GetReplyNumber(a_reply, "readtimeout"), 0L, longest) * 1000);
+        std::clamp(GetReplyNumber(a_reply, "readtimeout"), 0L, maxSeconds) * 1000);
     const std::string mode = GetReplyElement(a_reply, "lockmode");
     m_isReleasable = mode.empty() || mode == "normal";
 

@@ -73,13 +73,13 @@ EOSSTS OsUsbCable::Run(Pipe& a_pipe, const openusb_request_result& a_result)
     }
     int32_t result = m_usb.openusb_xfer_aio(&a_pipe.request);
     if (result == OPENUSB_SUCCESS) {
-        RunningTransfer flight(m_usb, a_pipe);
+        RunningTransfer transfer(m_usb, a_pipe);
         // Cancel has no effect before the transfer is started, so check again whether it was
         // called.
         if (isCancelled()) {
             m_usb.openusb_abort(&a_pipe.request);
         }
-        flight.WaitForEnd();
+        transfer.WaitForEnd();
         result = a_result.status;
     } else {
         const OsGuard guard(a_pipe.lock);
@@ -126,8 +126,8 @@ EOSSTS OsUsbCable::TransferChunk(Pipe& a_pipe, uint8_t* a_data, unsigned a_size,
 // Transfers a_size bytes, or fewer if the device sends or accepts no more. Reads only one event at
 // a time from an interrupt pipe: an event fills a packet completely, so a larger transfer would not
 // end after it.
-EOSSTS OsUsbCable::Move(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size,
-                        unsigned* a_transferred, unsigned a_timeoutMs)
+EOSSTS OsUsbCable::Transfer(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size,
+                            unsigned* a_transferred, unsigned a_timeoutMs)
 {
     Pipe& pipe = m_pipes[a_pipe];
     *a_transferred = 0;
@@ -153,7 +153,7 @@ EOSSTS OsUsbCable::Move(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size,
 EOSSTS OsUsbCable::Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
                         unsigned a_timeoutMs, bool)
 {
-    return Move(a_pipe, a_data, a_size, a_read, a_timeoutMs);
+    return Transfer(a_pipe, a_data, a_size, a_read, a_timeoutMs);
 }
 
 // Writes data. After a time-out, continues with the remaining data, with three attempts in total.
@@ -164,8 +164,8 @@ EOSSTS OsUsbCable::Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_si
     *a_written = 0;
     for (int attempt = 0; status == OS_STS_TIMEOUT && attempt < 3; ++attempt) {
         unsigned written = 0;
-        status = Move(a_pipe, const_cast<uint8_t*>(a_data) + *a_written, a_size - *a_written,
-                      &written, a_timeoutMs);
+        status = Transfer(a_pipe, const_cast<uint8_t*>(a_data) + *a_written, a_size - *a_written,
+                          &written, a_timeoutMs);
         *a_written += written;
     }
     return status;

@@ -55,7 +55,7 @@ private:
                             usb_config_desc* a_configuration) const;
     EOSSTS OpenDevice(openusb_devid_t a_devid);
     EOSSTS SetUsbConfiguration(const OsUsbOpen& a_request);
-    EOSSTS SetAlternate(uint8_t a_alternate);
+    EOSSTS SetAlternateSetting(uint8_t a_alternate);
     EOSSTS AssignEndpoints(openusb_devid_t a_devid, const usb_config_desc& a_configuration,
                            uint8_t a_alternate, OsUsbPipes* a_pipes);
     void AssignEndpointToPipe(const usb_endpoint_desc& a_endpoint, OsUsbPipes* a_pipes);
@@ -64,8 +64,8 @@ private:
 
     static int32_t OnTransferEnded(openusb_request_handle* a_request);
     EOSSTS Run(Pipe& a_pipe, const openusb_request_result& a_result);
-    EOSSTS Move(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_transferred,
-                unsigned a_timeoutMs);
+    EOSSTS Transfer(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_transferred,
+                    unsigned a_timeoutMs);
     EOSSTS TransferChunk(Pipe& a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_transferred,
                          unsigned a_timeoutMs);
 

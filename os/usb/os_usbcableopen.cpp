@@ -57,7 +57,7 @@ EOSSTS OsUsbCable::Open(const OsUsbOpen& a_request, unsigned a_maxTransferSize, 
     if (reset >= 2 || (reset == 1 && wantsReset)) {
         ResetInterface();
     }
-    status = SetAlternate(a_request.alternate);
+    status = SetAlternateSetting(a_request.alternate);
     if (status == OS_STS_SUCCESS) {
         status = OsReadUsbDescription(m_usb, a_info->devid, a_info);
     }
@@ -184,7 +184,7 @@ void OsUsbCable::ResetDevice()
     }
 }
 
-EOSSTS OsUsbCable::SetAlternate(uint8_t a_alternate)
+EOSSTS OsUsbCable::SetAlternateSetting(uint8_t a_alternate)
 {
     if (COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB_SET_ALT_SETTING, 0) == 0) {
         return OS_STS_SUCCESS;

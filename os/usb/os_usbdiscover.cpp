@@ -45,7 +45,7 @@ static void ReadScannerIds(OsUsbFind* a_device)
 std::string OsFindNetworkScannerXml(const OsScannerAddress& a_address)
 {
     std::vector<OsUsbFind> models;
-    if (OsLoadServiceDevices(nullptr, &models) != OS_STS_SUCCESS) {
+    if (OsAppendDevicesFromXml(nullptr, &models) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> Load failed...");
         return {};
     }

@@ -241,7 +241,7 @@ TEST(DeviceLogs, OnlySomeKindsCanBeCleared)
 
 static DevLogPackageOptions CreateLogPackageOptions(const std::string& a_packagePath)
 {
-    return {.file = a_packagePath, .text = "It hums", .isForScanner = true};
+    return {.file = a_packagePath, .text = "It hums", .isFromDriver = true};
 }
 
 TEST(LogPackage, ContainsTheUsersTextAndTheLogsOfTheScanner)
@@ -282,7 +282,7 @@ TEST(LogPackage, IsCreatedInTheBackgroundOneAtATime)
     const auto act = [&](const char* a_action) {
         std::string report;
         const EDEVSTS status =
-            package.HandleProgressCommand(a_action, CreateLogPackageOptions(file), &report);
+            package.ControlBackgroundPackage(a_action, CreateLogPackageOptions(file), &report);
         return status == DEV_STS_SUCCESS ? report : CDev::GetLexiconStatus(status);
     };
     const auto status = [&] { return OsXmlReadElement(act("status"), "proressstatus"); };
@@ -343,7 +343,7 @@ TEST(DeviceSession, EndsRunningOperations)
     ASSERT_EQ(session.device.Calibration().Run(), DEV_STS_SUCCESS);
     ASSERT_EQ(session.device.Diagnostics().Begin(false), DEV_STS_SUCCESS);
     std::string report;
-    ASSERT_EQ(session.device.LogPackage().HandleProgressCommand(
+    ASSERT_EQ(session.device.LogPackage().ControlBackgroundPackage(
                   "begin", CreateLogPackageOptions(session.Tree().Path("logs.qnl")), &report),
               DEV_STS_SUCCESS);
     session.device.SessionEnd();

@@ -57,8 +57,8 @@ public:
     void StartLogPackage()
     {
         std::string report;
-        ASSERT_EQ(device.LogPackage().HandleProgressCommand(
-                      "begin", {.file = Tree().Path("logs.qnl"), .isForScanner = true}, &report),
+        ASSERT_EQ(device.LogPackage().ControlBackgroundPackage(
+                      "begin", {.file = Tree().Path("logs.qnl"), .isFromDriver = true}, &report),
                   DEV_STS_SUCCESS);
         ASSERT_TRUE(
             WaitUntil([&] { return Log().find("getdebuglog waits") != std::string::npos; }));

@@ -504,9 +504,9 @@ TEST(DeviceSession, EventsAreQueuedForTheFrontEnd)
 
     session.device.Events().Set(
         DEV_EVENT_IMAGEAVAILABLE); // ignored before SetImageEventsAllowed(true)
-    session.device.Events().SetOnlyButtonEvents(true);
+    session.device.Events().LimitToButtonEvents(true);
     session.device.Events().Set(DEV_EVENT_PAPERJAM);
-    session.device.Events().SetOnlyButtonEvents(false);
+    session.device.Events().LimitToButtonEvents(false);
     EXPECT_EQ(session.FetchEventNames(), "");
 
     // There is one event too many for the queue, so the oldest one is dropped.

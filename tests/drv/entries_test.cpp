@@ -29,7 +29,7 @@ static void InstallDeviceEventLibrary()
 {
     const std::string name = "lunefold.dll.so";
     fs::copy_file(fs::path(DeviceLibrary::GetPath("tav100")).parent_path() / name,
-                  fs::path(OsGetLibraryPath()).parent_path() / name);
+                  fs::path(OsGetOwnLibraryPath()).parent_path() / name);
 }
 
 TEST(Entries, DeviceEventForwardsTasksToItsLibrary)

@@ -136,8 +136,8 @@ FailurePattern ForkingTest::ForkForEachFailure(const std::string& a_folderToCopy
 
 void ForkingTest::BeginChild(const std::string& a_folder)
 {
-    constexpr unsigned patience = 100; // in seconds
-    alarm(patience);
+    constexpr unsigned timeout = 100; // in seconds
+    alarm(timeout);
     constexpr const char* own = "/var/own";
     bool isAlone = UnshareMounts() && HideVar();
     if (!a_folder.empty()) {

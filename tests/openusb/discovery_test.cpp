@@ -37,7 +37,7 @@ protected:
     {
         std::vector<OsUsbFind> devices;
         std::ignore =
-            OsLoadServiceDevicesFromFile(OsServiceFilePath("lists", "usb.list"), 1000, &devices);
+            OsAppendDevicesFromFile(OsServiceFilePath("lists", "usb.list"), 1000, &devices);
         std::string numbers;
         for (const OsUsbFind& device : devices) {
             numbers += device.serialnumber + std::string(" ");

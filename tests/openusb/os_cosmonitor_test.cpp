@@ -141,14 +141,14 @@ TEST_F(ScannerServiceProcesses, ASecondServiceDoesNothing)
 {
     SecondProcess service("RealService", {"vuscannerservice"});
     EXPECT_EQ("success 0", service.ReadLine());
-    EXPECT_TRUE(COsMonitorOnline::IsServiceOnline());
+    EXPECT_TRUE(COsMonitorOnline::IsServiceRunning());
     SecondProcess client("ServiceClient", {"3"});
     EXPECT_EQ("connected 1", client.ReadLine());
     SecondProcess second("RealService", {"vuscannerservice"});
     EXPECT_EQ(" 1", second.ReadLine()) << "it has nothing to say, and doesn't start";
     second.WriteLine("end");
     EXPECT_EQ(0, second.WaitForExit());
-    EXPECT_TRUE(COsMonitorOnline::IsServiceOnline());
+    EXPECT_TRUE(COsMonitorOnline::IsServiceRunning());
     SecondProcess next("ServiceClient", {"3"});
     EXPECT_EQ("connected 1", next.ReadLine());
     m_scanner.Unplug();

@@ -62,8 +62,8 @@ private:
     }
     static std::string ReadRequest(int a_client)
     {
-        const timeval patience = {2, 0};
-        setsockopt(a_client, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+        const timeval timeout = {2, 0};
+        setsockopt(a_client, SOL_SOCKET, SO_RCVTIMEO, &timeout, sizeof timeout);
         std::string request;
         size_t wanted = std::string::npos;
         while (request.size() < wanted) {

@@ -14,7 +14,7 @@ namespace fs = std::filesystem;
 
 bool IsModelOrRerunTest(const char* a_model)
 {
-    if (OsGetLibraryModel() == a_model) {
+    if (OsGetOwnLibraryModel() == a_model) {
         return true;
     }
     // This process may already be the child process that runs the test with the library of a_model.
@@ -26,7 +26,7 @@ bool IsModelOrRerunTest(const char* a_model)
     }
     const TemporaryRoot tree;
     const fs::path folder = tree.Path(std::string(a_model) + "/lib");
-    const fs::path library = OsGetLibraryPath();
+    const fs::path library = OsGetOwnLibraryPath();
     fs::create_directories(folder);
     std::error_code isOtherDisk;
     fs::create_hard_link(library, folder / library.filename(), isOtherDisk);

@@ -23,6 +23,7 @@ inline void InstallPdfEncoder()
     const fs::path library = fs::path(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) /
                              COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) / "lib";
     fs::create_directories(library);
-    fs::create_symlink(fs::path(OsGetLibraryPath()).parent_path() / "pdfras", library / "pdfras");
+    fs::create_symlink(fs::path(OsGetOwnLibraryPath()).parent_path() / "pdfras",
+                       library / "pdfras");
     AllowPdfPages();
 }

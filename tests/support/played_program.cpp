@@ -81,7 +81,7 @@ void FakeUiProgram::Write(const std::string& a_text)
 
 std::string FakeUiProgram::ReceiveTask()
 {
-    constexpr unsigned patience = 10'000;
+    constexpr unsigned timeout = 10'000;
     while (true) {
         constexpr std::string_view mark = "bytes='";
         const size_t begin = m_received.find(mark);
@@ -93,7 +93,7 @@ std::string FakeUiProgram::ReceiveTask()
                                   : std::strtoul(&m_received[begin + mark.size()], nullptr, 10);
         if (length == 0 || length > m_received.size()) {
             std::string text;
-            if (ReadText(m_input, patience, &text) != OS_STS_SUCCESS) {
+            if (ReadText(m_input, timeout, &text) != OS_STS_SUCCESS) {
                 return {};
             }
             m_received += text;

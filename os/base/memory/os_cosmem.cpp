@@ -290,8 +290,8 @@ EOSSTS COsMemImpl::SetAccess(const void* a_address, EOSMEMACCESS a_access)
             type = block->type;
             size = block->size;
             if (type == OS_MEMTYPE_MEMORYMAP) {
-                pages = block->details->view.pages;
-                size = block->details->view.mapped;
+                pages = block->details->window.pages;
+                size = block->details->window.mapped;
             }
         }
     }

@@ -45,7 +45,7 @@ struct OsMemWindow {
 // Additional data of a named block or a shared block.
 struct OsMemExtraData {
     std::string name; // path of a shared block, or key of a thread's named block
-    OsMemWindow view;
+    OsMemWindow window;
     OsFd file;
     bool isReadOnly = false;
     bool isPrivate = false;
@@ -138,13 +138,13 @@ private:
     void* Create(size_t a_size, OsMemCaller a_caller, unsigned a_flag, const char* a_name,
                  std::unique_ptr<OsMemExtraData> a_details);
 
-    // Add adds a block to the table. RemoveFromTable and RemoveThreadBlock remove a block from the
-    // table and move it to *a_block; they return false if there is no such block. *a_counters
+    // Add adds a block to the table. RemoveFromTable and RemoveFreeableBlock remove a block from
+    // the table and move it to *a_block; they return false if there is no such block. *a_counters
     // receives the new counters; a_counters may be null.
     bool Add(OsMemBlock& a_block, OsMemCounters* a_counters); // a_block is moved, except on failure
     bool RemoveFromTable(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters);
-    bool RemoveThreadBlock(const std::string& a_keyPrefix, OsMemBlock* a_block,
-                           OsMemCounters* a_counters);
+    bool RemoveFreeableBlock(const std::string& a_keyPrefix, OsMemBlock* a_block,
+                             OsMemCounters* a_counters);
     // Like RemoveFromTable, but for callers that have locked m_lock.
     bool RemoveFromTableLocked(const void* a_address, OsMemBlock* a_block,
                                OsMemCounters* a_counters) OS_REQUIRES(m_lock);

@@ -33,7 +33,7 @@ public:
     uint32_t Find(const void* a_address) const
     {
         const size_t i = FindPosition(a_address);
-        return i == m_entries.size() ? ms_notFound : m_entries[i].slot;
+        return i == m_entries.size() ? ms_notFound : m_entries[i].row;
     }
 
     // Removes an address and returns its row, or ms_notFound.
@@ -43,7 +43,7 @@ public:
         if (hole == m_entries.size()) {
             return ms_notFound;
         }
-        const uint32_t slot = m_entries[hole].slot;
+        const uint32_t row = m_entries[hole].row;
         // Later entries may be there only because their own position was occupied. Move them up, so
         // that a search for them doesn't stop at the hole.
         for (size_t i = Next(hole); m_entries[i].address != nullptr; i = Next(i)) {
@@ -54,7 +54,7 @@ public:
         }
         m_entries[hole] = {};
         m_count--;
-        return slot;
+        return row;
     }
 
     size_t GetCount() const { return m_count; }
@@ -62,7 +62,7 @@ public:
 private:
     struct Entry {
         const void* address = nullptr;
-        uint32_t slot = 0;
+        uint32_t row = 0;
     };
 
     size_t GetHashPosition(const void* a_address) const
@@ -99,7 +99,7 @@ private:
         m_count = 0;
         for (const Entry& entry : old) {
             if (entry.address != nullptr) {
-                Add(entry.address, entry.slot);
+                Add(entry.address, entry.row);
             }
         }
     }

@@ -101,7 +101,7 @@ void COsMemImpl::ThreadSafeFree(const char* a_name, OsMemCaller a_caller, unsign
     const std::string wanted = name.empty() ? "" : CreateKeyPrefix(name);
     OsMemBlock block;
     OsMemCounters counters;
-    while (RemoveThreadBlock(wanted, &block, &counters)) {
+    while (RemoveFreeableBlock(wanted, &block, &counters)) {
         LogAndReleaseBlock(block, counters, a_caller, a_flag);
     }
 }
@@ -112,8 +112,8 @@ void COsMemImpl::ThreadSafeFree(const char* a_name, OsMemCaller a_caller, unsign
 //
 // The lock is held from the search until the removal, because several threads may search for the
 // same block.
-bool COsMemImpl::RemoveThreadBlock(const std::string& a_keyPrefix, OsMemBlock* a_block,
-                                   OsMemCounters* a_counters)
+bool COsMemImpl::RemoveFreeableBlock(const std::string& a_keyPrefix, OsMemBlock* a_block,
+                                     OsMemCounters* a_counters)
 {
     const OsGuard guard(m_lock);
     for (auto row = m_namedRows.lower_bound(":"); row != m_namedRows.end() && row->first[0] == ':';

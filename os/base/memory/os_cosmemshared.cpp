@@ -201,7 +201,7 @@ void* COsMemImpl::SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, siz
     if (a_lock == OS_SHAREDLOCK_TRY || (a_lock == OS_SHAREDLOCK_TRYNEW && isNew)) {
         block.details->isLocked = OsMemSetFileLock(block.details->file.Get(), F_WRLCK);
     }
-    void* const address = block.details->view.address;
+    void* const address = block.details->window.address;
     OsMemCounters counters;
     if (!Add(block, &counters)) {
         OS_LOG_SEVERE("mem>>> Manage failed...<%s>", a_path);
@@ -241,12 +241,12 @@ bool COsMemImpl::MapSharedBlock(OsMemBlock& a_block, EOSSHAREDALLOC a_openMode,
     }
     const size_t rest = a_block.size - a_windowOffset;
     const size_t size = IsRestOfBlock(a_windowSize) ? rest : std::min(a_windowSize, rest);
-    if (!MapFileWindow(details, a_windowOffset, size, &details.view)) {
+    if (!MapFileWindow(details, a_windowOffset, size, &details.window)) {
         OS_LOG_SEVERE("mem>>> mmap failed...<%s> o=%zu v=%zu ro=%d f=0x%x %d", path, a_windowOffset,
                       size, details.isReadOnly, a_options, errno);
         return false;
     }
-    a_block.address = details.view.address;
+    a_block.address = details.window.address;
     return true;
 }
 
@@ -256,7 +256,7 @@ void COsMemImpl::UnmapSharedBlock(OsMemBlock& a_block)
     if (details.isTemporary) {
         unlink(details.name.c_str());
     }
-    munmap(details.view.pages, details.view.mapped);
+    munmap(details.window.pages, details.window.mapped);
     if (details.isCutAtRelease && !TruncateFile(details.file.Get(), a_block.size)) {
         OS_LOG_SEVERE("mem>>> ftruncate failed...<%s>", details.name.c_str());
     }
@@ -280,9 +280,9 @@ void* COsMemImpl::SharedRemap(const void* a_address, size_t a_offset, size_t a_s
             length = block->size;
         }
     }
-    OsMemWindow view;
+    OsMemWindow window;
     if (fault == nullptr) {
-        fault = MapNewWindowOrGetError(*details, a_offset, a_size, a_length, &length, &view);
+        fault = MapNewWindowOrGetError(*details, a_offset, a_size, a_length, &length, &window);
     }
     if (fault != nullptr) {
         OS_LOG_SEVERE("%s", fault);
@@ -293,9 +293,9 @@ void* COsMemImpl::SharedRemap(const void* a_address, size_t a_offset, size_t a_s
     {
         const OsGuard guard(m_lock);
         const uint32_t slot = m_index.Remove(a_address);
-        m_index.Add(view.address, slot);
-        old = std::exchange(details->view, view);
-        m_blocks[slot].address = view.address;
+        m_index.Add(window.address, slot);
+        old = std::exchange(details->window, window);
+        m_blocks[slot].address = window.address;
         m_counters.bytes -= m_blocks[slot].size - length;
         m_blocks[slot].size = length;
     }
@@ -303,7 +303,8 @@ void* COsMemImpl::SharedRemap(const void* a_address, size_t a_offset, size_t a_s
     if (OsMemIsLoggingEnabled()) {
         OS_LOG_AT(a_caller.file, a_caller.line, OS_LOGFLAG_PAGES,
                   "mem>>> remap: %p --> %p %9zu %9zu %s", a_address,
-                  static_cast<void*>(view.address), view.offset, view.size, details->name.c_str());
+                  static_cast<void*>(window.address), window.offset, window.size,
+                  details->name.c_str());
     }
-    return view.address;
+    return window.address;
 }

@@ -102,7 +102,7 @@ EOSSTS COsMemImpl::FlushSharedBlock(const void* a_address, bool a_updatesMapping
     {
         const OsGuard guard(m_lock);
         if (const OsMemBlock* block = FindSharedBlock(a_address, &fault)) {
-            view = block->details->view;
+            view = block->details->window;
         }
     }
     if (fault == nullptr &&
@@ -125,11 +125,11 @@ OsMemSettings COsMemImpl::GetProperties(const OsMemBlock& a_block) const
     settings.size = a_block.size;
     settings.view = a_block.size;
     if (a_block.details != nullptr) {
-        OsStrCopyTruncated(settings.name, sizeof(settings.name), a_block.details->name);
+        OsStrCopyOrTruncate(settings.name, sizeof(settings.name), a_block.details->name);
     }
     if (a_block.type == OS_MEMTYPE_MEMORYMAP) {
-        settings.offset = a_block.details->view.offset;
-        settings.view = a_block.details->view.size;
+        settings.offset = a_block.details->window.offset;
+        settings.view = a_block.details->window.size;
     }
     return settings;
 }

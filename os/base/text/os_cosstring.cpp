@@ -252,7 +252,7 @@ int COsString::SWcsPrintf(wchar_t* a_dst, size_t a_size, const wchar_t* a_format
     return length;
 }
 
-bool OsStrCopyTruncated(char* a_dst, size_t a_size, std::string_view a_src)
+bool OsStrCopyOrTruncate(char* a_dst, size_t a_size, std::string_view a_src)
 {
     if (a_dst == nullptr || a_size == 0) {
         return false;

@@ -139,7 +139,7 @@ OS_GLOBAL(COsString, g_posstring);
 
 // Copies as much of a_src as fits, and always adds a NUL. Returns false if the text was cut.
 // Doesn't log that: use this function for text from outside the library that may be too long.
-bool OsStrCopyTruncated(char* a_dst, size_t a_size, std::string_view a_src);
+bool OsStrCopyOrTruncate(char* a_dst, size_t a_size, std::string_view a_src);
 
 // Returns the part of a list before the first separator, or the complete list if there is no
 // separator. Removes this part and the separator from *a_list.

@@ -190,7 +190,7 @@ void COsString::SStrTrim(char* a_dst, size_t a_size, const char* a_src)
         OS_LOG_SEVERE("SStrTrim failed...<%s>", a_src);
         return;
     }
-    OsStrCopyTruncated(a_dst, a_size, text);
+    OsStrCopyOrTruncate(a_dst, a_size, text);
 }
 
 EOSSTS COsString::SStrReplace(char* a_buffer, size_t a_size, const char* a_find,

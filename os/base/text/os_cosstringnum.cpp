@@ -57,7 +57,7 @@ char* FormatNumber(int64_t a_value, uint64_t a_bits, char* a_dst, size_t a_size,
     default:
         OS_LOG_SEVERE("SStrFromNum failed (must be 10 or 16)...<%.*s>",
                       static_cast<int>(strnlen(a_dst, a_size)), a_dst);
-        OsStrCopyTruncated(a_dst, a_size, "@@@");
+        OsStrCopyOrTruncate(a_dst, a_size, "@@@");
     }
     return a_dst;
 }

@@ -88,7 +88,7 @@ EOSSTS COsCfg::ConstIniGet(const char* a_section, const char* a_key, char* a_out
 
 // Creates the file a_userPath as a copy of the file a_sharedPath. Locks the folder, because another
 // process may be creating the same file.
-static EOSSTS CreateUserConstantsFile(const char* a_userPath, const char* a_sharedPath)
+static EOSSTS CreateUserConstIni(const char* a_userPath, const char* a_sharedPath)
 {
     const OsIniFolderLock lock(a_userPath);
     if (!lock || COsFile::Exists(a_userPath)) {
@@ -115,7 +115,7 @@ EOSSTS COsCfg::ConstIniSet(const char* a_section, const char* a_key, const char*
         return OS_STS_FAILED;
     }
     if (!COsFile::Exists(own) &&
-        CreateUserConstantsFile(own, GetText(OS_CFGTAG_CONST_INI_SHARED)) != OS_STS_SUCCESS) {
+        CreateUserConstIni(own, GetText(OS_CFGTAG_CONST_INI_SHARED)) != OS_STS_SUCCESS) {
         return OS_STS_FAILED;
     }
     return ProfileSet(own, a_section, a_key, a_value);

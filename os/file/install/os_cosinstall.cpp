@@ -4,33 +4,35 @@
 #include "os/file/install/os_cosinstallimpl.h"
 
 // Returns a pointer to the element with the index *a_nextIndex and increments *a_nextIndex. Returns
-// null after the last element. If a_restart is true, starts again with the first element.
+// null after the last element. If a_fromStart is true, starts again with the first element.
 template <class T>
-static auto* GetNextElement(T& a_list, bool a_restart, size_t* a_nextIndex)
+static auto* GetNextElement(T& a_list, bool a_fromStart, size_t* a_nextIndex)
 {
-    *a_nextIndex = a_restart ? 0 : *a_nextIndex;
+    *a_nextIndex = a_fromStart ? 0 : *a_nextIndex;
     return *a_nextIndex < a_list.size() ? &a_list[(*a_nextIndex)++] : nullptr;
 }
 
-OsInstallDriverItem* COsInstallImpl::GetNextDriver(bool a_restart)
+OsInstallDriverItem* COsInstallImpl::GetNextDriver(bool a_fromStart)
 {
     m_nextProcess = 0;
     m_nextProgramGroup = 0;
-    return GetNextElement(m_drivers, a_restart, &m_nextDriver);
+    return GetNextElement(m_drivers, a_fromStart, &m_nextDriver);
 }
 
 const OsFileAndProcess* COsInstallImpl::GetNextProcess(const OsInstallDriverItem* a_driver,
-                                                       bool a_restart)
+                                                       bool a_fromStart)
 {
     return a_driver == nullptr ? nullptr
-                               : GetNextElement(a_driver->processes, a_restart, &m_nextProcess);
+                               : GetNextElement(a_driver->processes, a_fromStart, &m_nextProcess);
 }
 
-const char* COsInstallImpl::GetNextProgramGroup(const OsInstallDriverItem* a_driver, bool a_restart)
+const char* COsInstallImpl::GetNextProgramGroup(const OsInstallDriverItem* a_driver,
+                                                bool a_fromStart)
 {
-    const std::string* group = a_driver == nullptr ? nullptr
-                                                   : GetNextElement(a_driver->programGroups,
-                                                                    a_restart, &m_nextProgramGroup);
+    const std::string* group =
+        a_driver == nullptr
+            ? nullptr
+            : GetNextElement(a_driver->programGroups, a_fromStart, &m_nextProgramGroup);
     return group == nullptr ? nullptr : group->c_str();
 }
 

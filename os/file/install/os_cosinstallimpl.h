@@ -18,11 +18,11 @@ public:
     explicit COsInstallImpl(const OsFileProductList* a_products) : m_products(a_products) {}
 
     EOSSTS UpdateDriverInfo(bool a_ignoreLogFolders);
-    // GetNextDriver, GetNextProcess and GetNextProgramGroup return the first element if a_restart
+    // GetNextDriver, GetNextProcess and GetNextProgramGroup return the first element if a_fromStart
     // is true, otherwise the next one. They return null after the last element.
-    OsInstallDriverItem* GetNextDriver(bool a_restart);
-    const OsFileAndProcess* GetNextProcess(const OsInstallDriverItem* a_driver, bool a_restart);
-    const char* GetNextProgramGroup(const OsInstallDriverItem* a_driver, bool a_restart);
+    OsInstallDriverItem* GetNextDriver(bool a_fromStart);
+    const OsFileAndProcess* GetNextProcess(const OsInstallDriverItem* a_driver, bool a_fromStart);
+    const char* GetNextProgramGroup(const OsInstallDriverItem* a_driver, bool a_fromStart);
     OsInstallDriverItem* FindDriver(const char* a_name);
 
     EOSSTS DeleteDriver(OsInstallDriverItem* a_driver, bool a_isDryRun,

@@ -15,9 +15,9 @@
 // streams, because it reuses its memory.
 class OsChunkCoder {
 public:
-    // Provides the data to compress. Copies up to a_most bytes to a_to and stores their number in
-    // *a_count, which is 0 at the end of the data.
-    using Source = std::function<EOSSTS(uint8_t* a_to, size_t a_most, size_t* a_count)>;
+    // Provides the data to compress. Copies up to a_maxSize bytes to a_to and stores their number
+    // in *a_count, which is 0 at the end of the data.
+    using Source = std::function<EOSSTS(uint8_t* a_to, size_t a_maxSize, size_t* a_count)>;
     // Receives decompressed data.
     using Target = std::function<EOSSTS(const uint8_t* a_from, size_t a_count)>;
 

@@ -58,8 +58,8 @@ private:
 
 EOSSTS OsFilePackageData::AddItem(const Item& a_item)
 {
-    constexpr size_t most = 204'800;
-    if (m_items.size() == most) {
+    constexpr size_t maxItems = 204'800;
+    if (m_items.size() == maxItems) {
         OS_LOG_ERROR("No room for the item");
         return OS_STS_NOROOM;
     }
@@ -193,7 +193,7 @@ EOSSTS OsFilePackageData::WriteFile(OsPackageWriter& a_package, OsPackageEntry a
     }
     COsFile content;
     const std::string cleaned = ReadIniWithoutSecrets(source);
-    if ((cleaned.empty() ? OsOpenFileOrErrorText(&content, source)
+    if ((cleaned.empty() ? OsOpenFileForPackage(&content, source)
                          : OsCreateTemporaryTextFile(&content, cleaned)) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Cannot get file contents...<%s>", source.c_str());
         const EOSSTS status = a_package.Add(a_entry);

@@ -92,7 +92,7 @@ public:
     }
 
     EOSSTS Open(const char* a_package);
-    EOSSTS Run(PackageContentList& a_dump);
+    EOSSTS Run(PackageContentList& a_contentList);
 
 private:
     fs::path GetTargetPath(const std::string& a_pathInPackage) const;
@@ -233,7 +233,7 @@ EOSSTS Unpackager::Unpack(const OsPackageEntry& a_entry)
     return place == m_folder ? OS_STS_SUCCESS : UnpackFile(GetTemporaryPath(place), a_entry);
 }
 
-EOSSTS Unpackager::Run(PackageContentList& a_dump)
+EOSSTS Unpackager::Run(PackageContentList& a_contentList)
 {
     OsPackageReader reader(m_package);
     EOSSTS status = reader.ReadHeader();
@@ -241,10 +241,10 @@ EOSSTS Unpackager::Run(PackageContentList& a_dump)
         return status;
     }
     m_record.totalBytes = reader.GetHeader().totalBytes;
-    a_dump.AddHeader(m_package.GetName(), reader.GetHeader());
+    a_contentList.AddHeader(m_package.GetName(), reader.GetHeader());
     OsPackageEntry entry;
     while ((status = reader.ReadNextEntryHeader(&entry)) == OS_STS_SUCCESS) {
-        a_dump.AddEntry(entry, reader.GetEntryOffset());
+        a_contentList.AddEntry(entry, reader.GetEntryOffset());
         status = Unpack(entry);
         if (status != OS_STS_SUCCESS) {
             return status;

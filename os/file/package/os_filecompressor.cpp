@@ -143,9 +143,9 @@ EOSSTS OsFileCompressor::CompressPiece(Job* a_job)
 {
     const bool isFirst = a_job->done == 0;
     const uint64_t end = a_job->done + s_pieceSize;
-    const auto source = [&](uint8_t* a_to, size_t a_most, size_t* a_count) {
+    const auto source = [&](uint8_t* a_to, size_t a_maxSize, size_t* a_count) {
         const size_t wanted = static_cast<size_t>(
-            std::min<uint64_t>(a_most, std::min(end, a_job->header.size) - a_job->done));
+            std::min<uint64_t>(a_maxSize, std::min(end, a_job->header.size) - a_job->done));
         const EOSSTS status = a_job->input.Read(a_to, wanted, a_count);
         m_hasReadError = status != OS_STS_SUCCESS;
         a_job->done += *a_count;

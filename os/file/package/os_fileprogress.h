@@ -20,7 +20,7 @@ public:
 
     EOSSTS BeginFile(const char* a_path)
     {
-        OsStrCopyTruncated(m_record->currentFile, sizeof(m_record->currentFile), a_path);
+        OsStrCopyOrTruncate(m_record->currentFile, sizeof(m_record->currentFile), a_path);
         return NotifyCallback();
     }
 

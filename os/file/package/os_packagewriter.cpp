@@ -42,11 +42,11 @@ EOSSTS OsPackageWriter::Create(const char* a_path)
 
 EOSSTS OsPackageWriter::Append(const char* a_path, std::string* a_firstFolder)
 {
-    constexpr int patience = 10 * 60 * 1'000; // milliseconds; writing a large package takes minutes
+    constexpr int timeout = 10 * 60 * 1'000; // milliseconds; writing a large package takes minutes
     uint64_t size = 0;
     const bool isThere = OsPathExists(a_path);
     EOSSTS status = OsOpenAndLockFile(&m_existingPackage, a_path, OS_FILEOPEN_ALWAYS,
-                                      OS_FILEACCESS_READWRITE, OS_LOGFLAG_ERROR, patience);
+                                      OS_FILEACCESS_READWRITE, OS_LOGFLAG_ERROR, timeout);
     if (status == OS_STS_SUCCESS) {
         status = m_existingPackage.Size(&size);
     }
@@ -229,7 +229,7 @@ bool OsIsExcludedFromPackage(const OsFileProperties& a_file, bool a_includeImage
            (isImage && !a_includeImages && !isIn(path)("profiles"));
 }
 
-EOSSTS OsOpenFileOrErrorText(COsFile* a_file, const std::string& a_path)
+EOSSTS OsOpenFileForPackage(COsFile* a_file, const std::string& a_path)
 {
     const EOSSTS status = a_file->Open(a_path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
                                        OS_FILESHARE_READWRITE);

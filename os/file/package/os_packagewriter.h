@@ -73,7 +73,7 @@ bool OsIsExcludedFromPackage(const OsFileProperties& a_file, bool a_includeImage
 
 // Opens a file that will be added to a package. If the file can't be opened, opens a temporary file
 // with an error message instead, so that the other files can still be packaged.
-EOSSTS OsOpenFileOrErrorText(COsFile* a_file, const std::string& a_path);
+EOSSTS OsOpenFileForPackage(COsFile* a_file, const std::string& a_path);
 // Creates a temporary file with the content a_text and opens it as a_file. Use this to add a text
 // to a package (OsPackageWriter::AddFile) instead of the content of an existing file. The temporary
 // file is deleted when a_file is closed.

@@ -180,7 +180,7 @@ TEST_P(RandomWalk, BothSidesAreEqualOnceTheyMustNotDiffer)
                                          DB_ID_BLANKPAGECONTENT};
                 if (std::ranges::count(exceptions, id) == 0) {
                     EXPECT_EQ(state(EDBID(id), front),
-                              state(EDBID(id), DbSameImageOtherSide(front)))
+                              state(EDBID(id), DbGetCameraOnOtherSide(front)))
                         << "round " << round << ": " << DbGetSetting(id, front, 0)->GetName();
                 }
             }

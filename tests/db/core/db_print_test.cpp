@@ -35,7 +35,7 @@ protected:
     }
     std::string GetLastTextCodes()
     {
-        const std::string codes = DbGetString(DB_ID_PRINTERWRITESEQUENCESTRING);
+        const std::string codes = DbGetMachineText(DB_ID_PRINTERWRITESEQUENCESTRING);
         const std::string last = codes.substr(codes.size() - codes.size() / 4);
         return last.substr(0, last.find_last_not_of('Z') + 1);
     }
@@ -135,7 +135,7 @@ TEST_F(Print, RefusesTextsThatAreTooLong)
 
 TEST_F(Print, AStampHasThreeLines)
 {
-    DbPrintedText fields = db.GetStampedText();
+    DbPrintedText fields = db.GetImageStampText();
     fields.messages = {"one", "two", "three", "four"};
     fields.codes = "1N2n3N4";
     std::array<std::string, 3> lines;
@@ -192,7 +192,7 @@ TEST_F(Print, IndexCodesDependOnTheIndexFormat)
         SetTextDirectly(DB_ID_PRINTERWRITESEQUENCESTRING, CreatePrintCodes(before).c_str());
         db.UpdatePrintString(format);
         EXPECT_EQ(after, GetLastTextCodes()) << before << " " << format;
-        EXPECT_EQ(32u, std::string_view(DbGetString(DB_ID_PRINTERWRITESEQUENCESTRING)).size());
+        EXPECT_EQ(32u, std::string_view(DbGetMachineText(DB_ID_PRINTERWRITESEQUENCESTRING)).size());
     }
 }
 
@@ -276,7 +276,7 @@ protected:
     {
         std::string all;
         for (int id = DB_ID_IMAGEADDRESS_A; CDbIa::IsField(id); ++id) {
-            all += DbGetString(id) + std::string(",");
+            all += DbGetMachineText(id) + std::string(",");
         }
         return all;
     }
@@ -299,7 +299,7 @@ TEST_F(Addresses, ATemplateSetsFieldsAndAddress)
     for (const auto& [value, fields, address] : cases) {
         ChangeSetting(DB_ID_IMAGEADDRESSTEMPLATES, value);
         EXPECT_EQ(fields, GetFields());
-        EXPECT_STREQ(address, DbGetString(DB_ID_IMAGEADDRESS));
+        EXPECT_STREQ(address, DbGetMachineText(DB_ID_IMAGEADDRESS));
         EXPECT_EQ(value, DbGetSetting(DB_ID_IMAGEADDRESSTEMPLATES_PREV).GetNumber());
     }
 
@@ -309,7 +309,7 @@ TEST_F(Addresses, ATemplateSetsFieldsAndAddress)
     ChangeSetting(DB_ID_IMAGEADDRESS_B, "");
     EXPECT_EQ(DB_ID_IMAGEADDRESSTEMPLATES_ENUM_CUSTOM,
               DbGetSetting(DB_ID_IMAGEADDRESSTEMPLATES).GetNumber());
-    EXPECT_STREQ("", DbGetString(DB_ID_IMAGEADDRESS));
+    EXPECT_STREQ("", DbGetMachineText(DB_ID_IMAGEADDRESS));
     EXPECT_EQ(DB_ID_LEVELTOFOLLOW2_ENUM_LEVEL1, DbGetSetting(DB_ID_LEVELTOFOLLOW2).GetNumber());
     EXPECT_NE("", db.GetLastImageAddressError());
 
@@ -330,11 +330,12 @@ TEST_F(Addresses, RemovesPaddingFromTheScannersAddress)
     SetFields("FFFF", "1111", "222", "333");
     for (const auto& [scanner, address] : cases) {
         ChangeSetting(DB_ID_IMAGEADDRESSSCANNER, scanner);
-        EXPECT_STREQ(address, DbGetString(DB_ID_IMAGEADDRESS));
+        EXPECT_STREQ(address, DbGetMachineText(DB_ID_IMAGEADDRESS));
     }
     SetTextDirectly(DB_ID_IMAGEADDRESS, "X.1");
     ChangeSetting(DB_ID_IMAGEADDRESSSCANNER, "");
-    EXPECT_STREQ("X.1", DbGetString(DB_ID_IMAGEADDRESS)) << "it still has none, which is no news";
+    EXPECT_STREQ("X.1", DbGetMachineText(DB_ID_IMAGEADDRESS))
+        << "it still has none, which is no news";
 }
 
 TEST_F(Addresses, DetectsPatchesOnlyForImageAddresses)

@@ -79,7 +79,7 @@ TEST_F(Windows, SetCamerasTurnsOffAllOthers)
         {{DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_02}, DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_02},
     };
     for (const auto& [cameras, current] : cases) {
-        EXPECT_EQ(DB_STS_SUCCESS, db.TurnOnOnlyCameras(cameras));
+        EXPECT_EQ(DB_STS_SUCCESS, db.SetEnabledCameras(cameras));
         for (int window = 0; window <= DB_ID_WINDOWBIN_ENUM_REARCOLOR_10; ++window) {
             EXPECT_EQ(cameras.contains(window), DbIsCameraOn(DbGetWindow(window), DbGetBin(window)))
                 << window;
@@ -150,9 +150,9 @@ TEST_F(Windows, DeletingAWindowMovesTheNextOnes)
 
 TEST_F(Windows, FindsTheSettingOfTheOtherSide)
 {
-    EXPECT_EQ(DB_BIN_COLOR_FRONT, DbOtherImageOtherSide(DB_BIN_BITONAL_REAR));
-    EXPECT_EQ(DB_BIN_MACHINE, DbOtherImageSameSide(DB_BIN_MACHINE));
-    EXPECT_EQ(7, DbSameImageOtherSide(static_cast<EDBBIN>(7)));
+    EXPECT_EQ(DB_BIN_COLOR_FRONT, DbGetCameraForOtherTypeAndSide(DB_BIN_BITONAL_REAR));
+    EXPECT_EQ(DB_BIN_MACHINE, DbGetCameraForOtherImageType(DB_BIN_MACHINE));
+    EXPECT_EQ(7, DbGetCameraOnOtherSide(static_cast<EDBBIN>(7)));
 
     CDbDatum* const front = &GetSettingObject(DB_ID_CAMERAENABLE, DB_BIN_COLOR_FRONT);
     CDbDatum* const rear = &GetSettingObject(DB_ID_CAMERAENABLE, DB_BIN_COLOR_REAR);

@@ -242,7 +242,7 @@ TEST_F(Profiles, RestoreTheSameScanSetup)
         }
     };
     const auto turnOn = [this](const std::set<int>& a_cameras) {
-        EXPECT_EQ(GetDatabase().TurnOnOnlyCameras(a_cameras), DB_STS_SUCCESS);
+        EXPECT_EQ(GetDatabase().SetEnabledCameras(a_cameras), DB_STS_SUCCESS);
     };
     const auto merge = [] {
         EXPECT_EQ(DbGetSetting(DB_ID_IMAGEMERGE).Set(DB_ID_IMAGEMERGE_ENUM_FRONTONTOP),
@@ -733,12 +733,12 @@ TEST_F(Profiles, LoadSettingsFromDataFiles)
     // Settings that depend on the selected cameras aren't in the data file. They must be correct
     // after the file is loaded.
     for (const char* const group : {"profileall", "profilenoiaprinter"}) {
-        ASSERT_EQ(GetDatabase().TurnOnOnlyCameras(
+        ASSERT_EQ(GetDatabase().SetEnabledCameras(
                       {DB_ID_WINDOWBIN_ENUM_REARBITONAL_00, DB_ID_WINDOWBIN_ENUM_REARCOLOR_00}),
                   DB_STS_SUCCESS);
         const std::string rear =
             OsXmlReadElement(GetDatabase().GetProfiles().ReportDataFile(group), "filename");
-        ASSERT_EQ(GetDatabase().TurnOnOnlyCameras({DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00}),
+        ASSERT_EQ(GetDatabase().SetEnabledCameras({DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00}),
                   DB_STS_SUCCESS);
         EXPECT_EQ(GetDatabase().GetProfiles().SetCurrent(group, rear.c_str(), 1'000'000),
                   DB_STS_SUCCESS);
@@ -753,7 +753,7 @@ TEST_F(Profiles, LoadSettingsFromDataFiles)
 TEST_F(Profiles, WorkWithoutSomeAccessories)
 {
     Open("tav900");
-    ASSERT_EQ(GetDatabase().TurnOnOnlyCameras({DB_ID_WINDOWBIN_ENUM_REARCOLOR_00}), DB_STS_SUCCESS);
+    ASSERT_EQ(GetDatabase().SetEnabledCameras({DB_ID_WINDOWBIN_ENUM_REARCOLOR_00}), DB_STS_SUCCESS);
     ASSERT_EQ(GetDatabase().GetProfiles().Create("Rear", ""), DB_STS_SUCCESS);
     GetDatabase().Config().Add("inquiryflatbed");
     GetDatabase().FixDefaultAll();

@@ -58,7 +58,7 @@ TEST_F(UiSettings, OnlyChangedValuesAreReported)
 {
     reports.RegisterSettings({"papersource", "contrast"});
     const EDBBIN current = DbGetBin(db.GetWindowBin());
-    Set(DB_ID_CONTRAST, 7, DbOtherImageOtherSide(current));
+    Set(DB_ID_CONTRAST, 7, DbGetCameraForOtherTypeAndSide(current));
     EXPECT_THAT(reports.ReportValueChanges(), IsEmpty()) << "of a camera that nobody looks at";
     Set(DB_ID_CONTRAST, 7, current);
     Set(DB_ID_PAPERSOURCE, DB_ID_PAPERSOURCE_ENUM_ELEVATOR100);

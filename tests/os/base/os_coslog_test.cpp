@@ -296,7 +296,7 @@ TEST_F(LogTest, ACancelledThreadLeavesTheLogUsable)
         const std::string text(10'000, 'x');
         for (;;) {
             Write(text.c_str());
-            OsExitIfCancelled();
+            OsExitThreadIfCancelled();
         }
     };
     COsThread thread;

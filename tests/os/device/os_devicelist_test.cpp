@@ -121,7 +121,7 @@ TEST_F(DeviceLists, LeaveOutUnwantedDevices)
     OsUsbFind fixed = CreateDevice(OS_USBWIRE_STATICIP);
     OsStrCopyToField(fixed.ipdns, "192.0.2.9");
     EXPECT_EQ(1, count(fixed, {}));
-    EXPECT_EQ(0, count(fixed, {.omitsFoundStaticIp = true})) << "the model was found";
+    EXPECT_EQ(0, count(fixed, {.omitsStaticIpOfFoundModel = true})) << "the model was found";
     EXPECT_EQ(0, count(fixed, {.refreshesStaticIp = true})) << "no host name";
     OsStrCopyToField(fixed.ipdns, "");
     EXPECT_EQ(0, count(fixed, {})) << "no address";

@@ -158,7 +158,7 @@ TEST_F(WholeFile, ReplacesAFolderCompletelyOrNotAtAll)
     DisableNameExchange(1, [&] {
         missIt();
         OsForEachEntry(m_tree.RootPath(), [](const OsFolderEntry& a_entry) {
-            return !OsIsUnfinishedFileName(a_entry.name) || fs::remove_all(a_entry.path) > 0;
+            return !OsIsTemporaryFileName(a_entry.name) || fs::remove_all(a_entry.path) > 0;
         });
     });
     EXPECT_NE(OS_STS_SUCCESS, ReplaceFolder(folder, "lost"));

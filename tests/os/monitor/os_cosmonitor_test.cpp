@@ -305,7 +305,7 @@ TEST(MonitorFilter, IsEditedOnlyInFilterMode)
 TEST(MonitorOnline, IsTrueWhileTheServiceHoldsItsLockFile)
 {
     RunningServices services;
-    const auto isOnline = COsMonitorOnline::IsServiceOnline;
+    const auto isOnline = COsMonitorOnline::IsServiceRunning;
     const std::string marker = OsServiceFilePath("lists", "online");
     EXPECT_FALSE(isOnline());
     EXPECT_FALSE(OsPathExists(marker)) << "a client makes none";

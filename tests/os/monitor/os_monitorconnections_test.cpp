@@ -54,7 +54,7 @@ protected:
     static std::string ReadClientList()
     {
         std::vector<OsUsbFind> devices;
-        std::ignore = OsLoadServiceDevicesFromFile(OsClientFilePath(".pnp.list"), 1000, &devices);
+        std::ignore = OsAppendDevicesFromFile(OsClientFilePath(".pnp.list"), 1000, &devices);
         std::string text;
         for (const OsUsbFind& device : devices) {
             text += std::to_string(device.eosusbwire) + ":" + device.serialnumber + " ";
@@ -125,7 +125,7 @@ TEST(MonitorMask, DependsOnTheConfigurationAndTheModels)
     RunningServices services;
     const auto choose = [](const char* a_mask) {
         std::ignore = COsCfg::SetEnv("TAV_MONITORMASK", a_mask);
-        return OsGetConfiguredScannerSearches();
+        return OsGetConfiguredMonitorMask();
     };
     EXPECT_EQ(1u, choose(""));
     EXPECT_EQ(1u, choose("7")) << "not forced";

@@ -286,7 +286,7 @@ TEST(Services, EachModelInAProcessHasSeparateFolders)
 TEST(Services, LogThatTheLibraryHasLostItsResources)
 {
     const TemporaryRoot tree;
-    const std::string library = TemporaryRoot::Read(OsGetLibraryPath());
+    const std::string library = TemporaryRoot::Read(OsGetOwnLibraryPath());
     const std::string stripped = tree.Path("opt/morva/tav100/lib/scancore.so");
     OsResourceDirectory directory;
     ASSERT_EQ(OS_STS_SUCCESS, directory.Read(library));

@@ -29,7 +29,7 @@ public:
         : m_data(a_tree.Path("var/morva/" + a_model)), m_value(a_value)
     {
         const fs::path models =
-            fs::path(OsGetLibraryPath()).parent_path().parent_path().parent_path();
+            fs::path(OsGetOwnLibraryPath()).parent_path().parent_path().parent_path();
         m_module = dlopen((models / a_model / "lib/scancore.so").c_str(), RTLD_NOW | RTLD_LOCAL);
         TemporaryRoot::Write(m_data + "/driver/const.ini",
                              "[dsIdentity]\nForceTiffVersion=" + m_value + "\n");
@@ -184,7 +184,8 @@ int ScanThreeSheets(const ModelLibrary& a_driver)
 TEST(TwoModels, CanScanAtTheSameTime)
 {
     const TemporaryRoot tree;
-    const fs::path models = fs::path(OsGetLibraryPath()).parent_path().parent_path().parent_path();
+    const fs::path models =
+        fs::path(OsGetOwnLibraryPath()).parent_path().parent_path().parent_path();
     fs::create_directory_symlink(models.parent_path(), tree.Path("opt"));
     const ModelLibrary small(tree, "tav100", "3");
     const ModelLibrary large(tree, "tav900", "6");

@@ -79,9 +79,9 @@ TEST(BoundedText, FormattingReportsTruncation)
     EXPECT_EQ(3, COsString::SWcsPrintf(wide, 4, L"%d", 123));
     EXPECT_EQ(-1, COsString::SWcsPrintf(wide, 4, L"%d", 1234));
 
-    EXPECT_FALSE(OsStrCopyTruncated(eight, 4, "abcd"));
+    EXPECT_FALSE(OsStrCopyOrTruncate(eight, 4, "abcd"));
     EXPECT_STREQ("abc", eight);
-    EXPECT_TRUE(OsStrCopyTruncated(eight, 4, {}));
+    EXPECT_TRUE(OsStrCopyOrTruncate(eight, 4, {}));
     EXPECT_STREQ("", eight);
 }
 

@@ -17,8 +17,8 @@ protected:
         std::string out(OsChunkCoder::GetMaxStreamSize(a_text.size()), '?');
         size_t length = 0;
         size_t done = 0;
-        const auto source = [&](uint8_t* a_to, size_t a_most, size_t* a_count) {
-            *a_count = a_text.copy(reinterpret_cast<char*>(a_to), a_most, done);
+        const auto source = [&](uint8_t* a_to, size_t a_maxSize, size_t* a_count) {
+            *a_count = a_text.copy(reinterpret_cast<char*>(a_to), a_maxSize, done);
             done += *a_count;
             return OS_STS_SUCCESS;
         };
