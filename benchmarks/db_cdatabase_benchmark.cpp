@@ -118,8 +118,7 @@ static void CDatabaseLoad(benchmark::State& a_state)
 }
 BENCHMARK(CDatabaseLoad)->Unit(benchmark::kMicrosecond);
 
-// Returns a_labels, the text of the resource LABELS, without the labels in languages other than
-// English.
+// Removes all languages except English from the text of the resource LABELS.
 static std::string RemoveOtherLanguages(std::string_view a_labels)
 {
     std::string text;

@@ -34,8 +34,8 @@ public:
     // the calibration sheet, and fails if none is inserted.
     //
     // Returns DEV_STS_BUSY if a calibration is running. Don't call End in this case, because it
-    // would stop that calibration. After any other failure, calling End is optional: it only closes
-    // the message that the user still sees.
+    // would stop that calibration. After any other failure, you can call End to close the message
+    // that Begin has shown to the user.
     EDEVSTS Begin();
     // Starts the calibration on a separate thread and returns immediately.
     EDEVSTS Run();

@@ -20,8 +20,8 @@ constexpr unsigned GetStateBits(auto... a_states) { return ((1u << a_states) | .
 
 // While values from the device are being stored, no values are exchanged.
 constexpr unsigned s_blockingAll = GetStateBits(DB_STATE_DEVICEEXCHANGE);
-// Values also aren't sent to the device while a profile is loaded, or while a message of the
-// settings window is processed.
+// Values also aren't sent to the device while a profile is being loaded, or while a message of the
+// settings window is being processed.
 constexpr unsigned s_blockingWrite = s_blockingAll | GetStateBits(DB_STATE_PROFILE, DB_STATE_UI);
 // Values also aren't read from the device in diagnostic mode, or while the settings window sets
 // values.

@@ -110,10 +110,9 @@ public:
     // also calls this when the front end fetches events, unless another task is running.
     void ApplyReportedChanges();
 
-    // Starts a session with the scanner. If a device is offline, no device can scan until
-    // DEV_EVENT_OPENCOMPLETE is queued. In this case, the function returns DEV_STS_NOTCOMPLETE.
-    // There is one exception: if the feeder is online and only the flatbed is offline, the function
-    // returns DEV_STS_SUCCESS, but Events().IsOnline() returns false.
+    // Starts a session with the scanner. If the feeder or the flatbed is offline, neither can scan
+    // until DEV_EVENT_OPENCOMPLETE is queued. The result is then DEV_STS_NOTCOMPLETE, or
+    // DEV_STS_SUCCESS if the feeder is online and only the flatbed is offline.
     EDEVSTS SessionBegin();
     // Ends the session and releases the scanner lock. The device libraries keep their own sessions
     // until the next call of SessionBegin or InterfaceClose.

@@ -146,7 +146,8 @@ void CDevDevice::Unload(EDBID_FIRMWARE a_device)
         return;
     }
     if (ms_isAbandoned[a_device]) {
-        // The library can't be closed or unloaded, because a thread may still hang in it.
+        // A thread may still hang in the library. So the library stays in memory, and is only
+        // marked as unloaded.
         library.isLoaded = false;
         m_events.SetLibraryLoaded(a_device, false);
         return;

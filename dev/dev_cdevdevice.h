@@ -144,8 +144,8 @@ public:
 
     // Defined in dev_cdevdevicetasks.cpp.
 
-    // Starts a scan. a_maxUnreleasedImages is the maximum number of unreleased images that the
-    // device may store.
+    // Starts a scan. a_maxUnreleasedImages is the maximum number of images that the device may
+    // store until they are released with ImageEnd.
     EDEVSTS ScanBegin(EDBID_FIRMWARE a_device, int a_maxUnreleasedImages);
     // Notifies a device that the scanner's other device starts to scan.
     EDEVSTS AnnounceScanOfOtherDevice(EDBID_FIRMWARE a_device);
@@ -155,8 +155,8 @@ public:
     EDEVSTS GetOutput(EDBID_FIRMWARE a_device, std::string* a_report);
     // Releases an image, so that the device library deletes the image's file a_file.
     EDEVSTS ImageEnd(EDBID_FIRMWARE a_device, const std::string& a_file);
-    // Ends a scan that ScanBegin or AnnounceScanOfOtherDevice has started. Does nothing if there is
-    // none.
+    // Ends the scan of a device. After AnnounceScanOfOtherDevice, notifies the device that the scan
+    // of the other device has ended. Does nothing if neither scans.
     EDEVSTS ScanEnd(EDBID_FIRMWARE a_device);
     // Returns whether there is paper in the feeder, as a value of DB_ID_FEEDERLOADED. If this is
     // unknown, the feeder is reported as loaded.
@@ -202,8 +202,8 @@ private:
         std::atomic<bool> isScanning = false;
         // True after a successful ScanBegin, or after AnnounceScanOfOtherDevice, until ScanEnd.
         std::atomic<bool> isScanAnnounced = false;
-        // True if the device has reported an error, or the end of a sheet or of the scan, since the
-        // scan began. IsFeederLoaded then reports the feeder as empty.
+        // Set when the device reports an error, the end of a sheet or the end of the scan. Until
+        // ScanEnd resets this, IsFeederLoaded reports the feeder as empty.
         std::atomic<bool> hasScanStopped = false;
         OsTimedMutex lock; // held from sending a task until its reply is copied
         OsTaskLibrary taskLibrary;

@@ -35,7 +35,8 @@ EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE a_device, bool a_isOnlyDevice)
 {
     const bool isFlatbed = a_device == DB_ID_FIRMWARE_ENUM_FLATBED;
     const std::string& images = m_database.GetDebugSettings()->imagesFromScanner;
-    m_libraries[a_device].isOpen = true; // so that Unload closes the interface even after a failure
+    // Makes Unload send <interfaceclose>, even if <interfaceopen> fails.
+    m_libraries[a_device].isOpen = true;
     return SendCommand(a_device, "interfaceopen", [&](COsXmlTask& a_task) {
         DevAddElementIfNotEmpty(&a_task, "callername",
                                 DevGetModelConfigString(m_database, "callername"));

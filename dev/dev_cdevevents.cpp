@@ -180,7 +180,7 @@ void CDevEvents::SetLibraryLoaded(EDBID_FIRMWARE a_device, bool a_isLoaded)
     m_devices[a_device] = {a_isLoaded, ConnectionState::UNKNOWN};
 }
 
-// Returns the result of IsOnline. The connection of a flatbed without a feeder isn't monitored.
+// A flatbed without a feeder always counts as online.
 bool CDevEvents::AreDevicesOnline() const
 {
     const DeviceState& feeder = m_devices[DB_ID_FIRMWARE_ENUM_ADF];
@@ -295,7 +295,8 @@ void CDevEvents::OnPnpChange(void* a_eventXml, void*)
         lists.erase(lists.begin());
     }
     lists.emplace_back(static_cast<const char*>(a_eventXml));
-    // The front end then requests events, and the driver processes the list.
+    // This makes the front end request its events. The driver then also processes
+    // m_reportedChanges.
     events->SignalNamedEvent();
 }
 
@@ -311,7 +312,8 @@ void CDevEvents::OnFlatbedButton(void* a_eventXml, void*)
     if (CDevEvents* const events = FindCallbackObject(a_eventXml, "buttonevent")) {
         const OsGuard guard(events->m_lock);
         events->m_reportedChanges.hasFlatbedButton = true;
-        // The front end then requests events, and the driver queries the number of the button.
+        // This makes the front end request its events. The driver then also queries the number of
+        // the button.
         events->SignalNamedEvent();
     }
 }

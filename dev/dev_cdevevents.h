@@ -84,14 +84,13 @@ public:
     // Marks a device as offline, but doesn't queue DEV_EVENT_DEVICEOFFLINE, because the device is
     // expected to come online later.
     void MarkOfflineWithoutEvent(EDBID_FIRMWARE a_device);
-    // Queues DEV_EVENT_DEVICEOFFLINE because a scan has lost its device. Does this only once for
-    // each scan. Doesn't change IsOnline: only the device library reports the state of the
-    // connection.
+    // Call this if a scan finds its device disconnected. Queues DEV_EVENT_DEVICEOFFLINE, but only
+    // once for each scan. Doesn't change the result of IsOnline.
     void ReportLostDevice();
     // Returns true if the device library has reported that its device is connected.
     bool IsDeviceConnected(EDBID_FIRMWARE a_device);
-    // Returns false if the feeder or the flatbed has lost its connection. If the scanner has only a
-    // flatbed, always returns true.
+    // Returns false if the feeder or the flatbed has lost its connection. A flatbed without a
+    // feeder always counts as online.
     bool IsOnline();
     // Returns the changes that device libraries have reported since the last call.
     DevReportedChanges PopReportedChanges();
@@ -145,8 +144,8 @@ private:
     COsSync m_namedEvent OS_GUARDED_BY(m_lock);
     std::string m_namedEventName OS_GUARDED_BY(m_lock);
     std::deque<Event> m_events OS_GUARDED_BY(m_lock);
-    // True if the loss of the connection was reported since the scan began. ReportLostDevice then
-    // does nothing.
+    // True if the front end was notified of a lost or restored connection since the scan began.
+    // ReportLostDevice does nothing in this case.
     bool m_hasReportedLoss OS_GUARDED_BY(m_lock) = false;
     // True if ReportLostDevice has queued DEV_EVENT_DEVICEOFFLINE. SetDeviceConnected must then not
     // queue this event again.

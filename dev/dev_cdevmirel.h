@@ -43,9 +43,11 @@ public:
     EDEVSTS Load(EDBID_FIRMWARE a_device);
     // Ends the session and closes the interface if they are open, then unloads the component.
     void Unload(EDBID_FIRMWARE a_device);
-    // Ends components that hang. Call this after stopping a_stoppedThread, a thread that may have
-    // waited for a component. The next session or scan starts an ended component again. A component
-    // that was loaded into this process can't be ended, and isn't used any more.
+    // Ends components that hang. Call this after you have told a_stoppedThread to stop. If this
+    // thread is still running, it probably waits for such a component.
+    //
+    // The next session or scan starts an ended component again. A component that was loaded into
+    // this process can't be ended, and isn't used any more.
     void EndHangingComponents(const COsThread& a_stoppedThread);
 
     // How long to wait for the reply of a component that runs in a separate program.

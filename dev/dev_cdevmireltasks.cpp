@@ -78,7 +78,7 @@ EDEVSTS CDevMirel::SendCommand(EDBID_FIRMWARE a_device, const char* a_command,
 
 EDEVSTS CDevMirel::InterfaceOpen(EDBID_FIRMWARE a_device)
 {
-    // Set isOpen now, so that Unload closes the interface even after a failure.
+    // Makes Unload send <interfaceclose>, even if <interfaceopen> fails.
     m_components[a_device].isOpen = true;
     return SendCommand(a_device, "interfaceopen", [&](COsXmlTask& a_task) {
         DevAddElementIfNotEmpty(&a_task, "callername",
@@ -95,8 +95,7 @@ static bool IsImageEndCommandEnabled()
 }
 
 // Ends the component's previous session first. A component keeps its session when the driver's
-// session ends. The component's inquiry is merged into the configuration in each session, which
-// changes nothing after the first time.
+// session ends.
 EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_device)
 {
     Component& component = m_components[a_device];
@@ -142,7 +141,8 @@ EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_device)
     return DEV_STS_SUCCESS;
 }
 
-// When a session ends, the component also ends its scan and releases its lock.
+// Doesn't send <scanend> and <resourceend>, because <sessionend> also ends the scan and releases
+// the component's lock.
 void CDevMirel::SessionEnd(EDBID_FIRMWARE a_device)
 {
     Component& component = m_components[a_device];

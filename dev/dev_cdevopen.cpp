@@ -26,11 +26,11 @@ static constexpr const char* s_flatbedFolderKey = "modeldirectoryflatbed";
 
 // ---- Libraries
 
-// Chooses the main device, which every session needs. This is the feeder. If the front end is WIA
-// or STI, it can also be the flatbed.
+// Sets m_mainDevice to the feeder, or to the flatbed if the scanner has no feeder. Only the front
+// ends WIA and STI can use a scanner without a feeder.
 //
-// Returns false if a driver of the operating system controls the flatbed. In this case, no device
-// library has to be opened.
+// Returns false if a driver of the operating system controls such a scanner. In this case, no
+// device library has to be opened.
 bool CDev::SelectMainDevice()
 {
     m_mainDevice = s_feeder;
@@ -159,8 +159,8 @@ EDEVSTS CDev::OpenMirels()
 void CDev::InterfaceClose()
 {
     m_isSessionIncomplete = false;
-    // The folder isn't needed any more, because the feeder's library reports the flatbed again when
-    // the feeder is opened the next time.
+    // Forget a disabled flatbed. When the feeder is opened the next time, its library reports the
+    // flatbed again.
     m_disabledFlatbedFolder.clear();
     StopThreads();
     ResourceEnd();
@@ -184,8 +184,9 @@ EDEVSTS CDev::LockScannerForSession()
     return status == DEV_STS_SUCCESS || status == DEV_STS_BUSY ? status : DEV_STS_FAIL;
 }
 
-// Begins the session of the flatbed first, because the feeder's session depends on it. If the
-// flatbed fails, the feeder is used alone.
+// Begins the sessions of the flatbed and the feeder. If the flatbed fails, the feeder is used
+// alone. The flatbed is first, because the feeder's inquiry depends on whether a flatbed is
+// connected.
 EDEVSTS CDev::BeginDeviceSessions()
 {
     const auto hasBegun = [](EDEVSTS a_status) {

@@ -57,12 +57,11 @@ public:
     // Starts a scan with the settings that were sent to the scanner. Returns immediately.
     EDEVSTS Begin();
     // Returns the maximum number of images in a scan with the current settings, as it is reported
-    // to front ends. Returns -1 or 0 if there is no limit. 0 can also mean that the scanner itself
-    // stops after a given number of sheets.
+    // to front ends. Returns 0 or -1 if this number isn't known in advance.
     int GetOutputImageCount();
-    // Returns the number of images that the scan will really deliver. If this number is unknown,
-    // returns -1, or 0 if the scanner itself stops after a given number of sheets. For a preview,
-    // only cameras that are on are counted, while GetOutputImageCount also counts the others.
+    // Returns the number of images that the scan will really deliver. Returns 0 or -1 if this
+    // number isn't known in advance. For a preview, only cameras that are on are counted, while
+    // GetOutputImageCount also counts the others.
     int GetExpectedImageCount();
     // Sets the ids of the windows that can deliver the last image of a sheet in the next scan. A
     // window is one of the images that a camera can create from each sheet. a_windowIds is empty if
@@ -85,7 +84,7 @@ public:
     // Adds a record to the queue from which GetOutput reads.
     EDEVSTS QueueOutput(EDEVSTS a_status, const char* a_text);
     // Releases an image that was discarded before GetOutput could return it. a_fileName is the name
-    // of the image's file. a_status is always DEV_STS_SUCCESS.
+    // of the image's file. Always pass DEV_STS_SUCCESS as a_status.
     EDEVSTS ReleaseDiscardedImage(EDEVSTS a_status, const char* a_fileName);
     // Sends the user's answer to a question of the scanner. a_taskContent is the text that
     // GetOutput has returned with DEV_STS_USERINPUT. Returns immediately, because the scan thread
@@ -134,12 +133,11 @@ public:
     int QueryFeederLoaded();
 
 private:
-    // Defines which images are blank. Depending on `mode`, these are images of at most `size`
-    // bytes, or images whose content is at most `content` percent.
+    // Defines which images count as blank.
     struct BlankRule {
-        int mode = 0; // a value of DB_ID_BLANKPAGEMODE: which of the two limits applies, if any
-        int size = 0;
-        int content = 0;
+        int mode = 0;    // a value of DB_ID_BLANKPAGEMODE, which selects `size`, `content` or none
+        int size = 0;    // maximum size of the image in bytes
+        int content = 0; // maximum value of <blankimagecontent> in the image's report, in percent
     };
     // The settings of the scan. Begin sets them before the scan thread starts. They don't change
     // while it runs.
@@ -170,7 +168,8 @@ private:
     // The images that the imaging component has created from one of the scanner's images.
     struct MirelOutputs {
         std::string last; // file name of the latest image
-        // True if one of the images is the scanner's own file, which mustn't be released yet.
+        // True if the component has returned the scanner's own file as one of the images. This file
+        // is only released when the front end releases the image.
         bool hasScannerFile = false;
     };
     // What the scan thread has found out about the current scan.

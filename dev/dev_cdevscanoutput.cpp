@@ -21,8 +21,8 @@ using namespace std::chrono_literals;
 
 // ---- Images
 
-// Waits a short time if there is no image yet. Most callers pause before they call again, and a
-// fast scanner would have to stop during this pause.
+// Waits a short time if there is no image yet. Without this wait, most callers would pause before
+// the next call, and fetch the images too slowly for a fast scanner.
 EDEVSTS CDevScan::GetOutput(DevScanOutput* a_output)
 {
     constexpr auto timeout = 20ms;

@@ -35,8 +35,8 @@ void CDevScan::Push(const DevScanRecord& a_record)
 {
     if (a_record.status == DEV_STS_DISCONNECTED) {
         m_stopReason.store(DEV_STS_DISCONNECTED); // GetOutput returns this status after all images
-        // Report the lost connection here, because this status may be the only sign of it that the
-        // device library gives.
+        // Notify the front end here, because the device library may not report the lost connection
+        // in any other way.
         m_parts.events.ReportLostDevice();
     }
     m_lastPushedStatus.store(a_record.status);
@@ -149,8 +149,8 @@ bool CDevScan::BeginInDevice(EDEVSTS* a_status)
     return true;
 }
 
-// Waits until the lamps are warm, and tries again to start the scan. The device has reported how
-// long this takes.
+// Waits until the lamps are warm, then tries again to start the scan. The device has reported how
+// long the lamps need.
 EDEVSTS CDevScan::WaitForLampsAndBegin()
 {
     constexpr int shortest = 2; // seconds; shorter times aren't shown to the user

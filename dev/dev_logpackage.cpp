@@ -62,9 +62,10 @@ static std::string GetSafeFolderName(const std::string& a_name)
     return name.c_str();
 }
 
-// Finds the folder to pack. Also creates and locks m_collectedFolder, the folder for the collected
-// files. If the driver packs the folder of its own model, m_collectedFolder is in the driver's log
-// folder, so that the driver doesn't conflict with other processes.
+// Sets m_packedFolder and m_collectedFolder. Creates and locks m_collectedFolder.
+//
+// If the driver packs the folder of its own model, m_collectedFolder is in the driver's log folder,
+// which no other process uses. Otherwise, m_collectedFolder is in m_packedFolder.
 EDEVSTS DevLogPackage::PrepareFolders()
 {
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);

@@ -22,17 +22,17 @@ struct DevLogPackageOptions {
     std::string file = {}; // path of the package
     std::string text = {}; // the user's description of the problem, which is added to the package
     bool isWithImages = false;
-    // True if an open driver creates the package, false if DataEntry does, which needs no driver.
-    // If an open driver creates the package in the background, the scanner stays locked until the
-    // package is complete.
+    // True if CDriver creates the package, false if the exported function DataEntry does. If
+    // CDriver creates the package in the background, the scanner stays locked until the package is
+    // complete.
     bool isFromDriver = false;
     // Name of the folder to pack, in the driver's data folder (OS_CFGTAG_ROOT_PATH). Each scanner
     // model and each program has a folder there. If empty, the folder of the model or program with
     // which this library, `scancore`, was installed.
     std::string folder = {};
     // If true, no package is created. Only `text` and a copy of the log that ISIS writes are saved,
-    // in the subfolder `qnlog_data` of the folder to pack. If an open driver packs the folder of
-    // its own model, `qnlog_data` is in the driver's log folder instead.
+    // in the subfolder `qnlog_data` of `folder`. If isFromDriver is true and `folder` is that of
+    // the driver's own model, `qnlog_data` is in the driver's log folder instead.
     bool isWithoutPackage = false;
 };
 
@@ -55,8 +55,9 @@ public:
 
     // Creates a package and returns when it is complete.
     EDEVSTS Save(const DevLogPackageOptions& a_options);
-    // Creates a package in the background. a_action is "begin", "status" or "cancel". For "status",
-    // a_report receives the elements that describe the progress in the reply.
+    // Begins or cancels a package in the background, or reports its progress. a_action is "begin",
+    // "cancel" or "status". Only "begin" uses a_options. Only "status" sets a_report, to an XML
+    // element with the progress.
     EDEVSTS ControlBackgroundPackage(std::string_view a_action,
                                      const DevLogPackageOptions& a_options, std::string* a_report);
     // Cancels the package that is being created, and waits up to 30 seconds until the work has

@@ -29,8 +29,7 @@ DevMirelLogScope::DevMirelLogScope()
 {
 }
 
-// If another thread holds the lock, that thread is waiting for a reply, so the component isn't
-// treated as lost.
+// While another thread holds `lock` and waits for a reply, the component doesn't count as lost.
 bool DevMirelConnection::IsComponentLost()
 {
     if (!lock.try_lock()) {

@@ -57,10 +57,9 @@ enum EDEVEVENT : unsigned {
     DEV_EVENT_LAST = 12,
 };
 
-// The kind of front end. DEV_DRIVER_WIA and DEV_DRIVER_STI are the front ends with the callername
-// `wia` or `sti`, which connect the scanner to an interface of the operating system. Only these
-// front ends can use a flatbed without a feeder. If a driver of the operating system controls this
-// flatbed, CDev doesn't open the flatbed, but only adds it to the device list.
+// The kind of front end, according to its <callername>: DEV_DRIVER_WIA for `wia`, DEV_DRIVER_STI
+// for `sti`, and DEV_DRIVER_CALLER for all others. Only WIA and STI can use a flatbed without a
+// feeder.
 enum EDEVDRIVER : int { DEV_DRIVER_CALLER = 1, DEV_DRIVER_WIA = 2, DEV_DRIVER_STI = 3 };
 
 // How to stop a scan.

@@ -175,6 +175,6 @@ private:
     std::condition_variable m_ended;
 };
 
-// Never destroyed, because a process may end while libraries are open.
+// These tables are never destroyed, because threads may still use them while the process ends.
 extern HandleTable<OpenUsbLibrary>& g_libraries;
 extern HandleTable<OpenDevice>& g_devices;

@@ -18,7 +18,7 @@ struct PdfrasSignature {
     // Returns the signature in the binary format DER.
     std::string Finish();
 
-    // Information about the signature that is written to the file.
+    // Texts that are written to the file together with the signature.
     std::string contact;
     std::string location;
     std::string name;

@@ -42,8 +42,8 @@ struct Device : ComponentState {
     std::map<std::string, std::string, std::less<>> config;
     std::string inquiry;
 
-    // The cameras that detect whether a page has color. They deliver only the color or only the
-    // bitonal image.
+    // The sides ("front" or "rear") for which color detection is on. For each page on such a side,
+    // the scanner delivers either the color or the bitonal image, but not both.
     std::set<std::string, std::less<>> colorDetectingCameras;
     Colors colors;
     std::string activity;    // the text of the activity log

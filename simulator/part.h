@@ -67,9 +67,8 @@ struct ComponentState {
     // Executes a script line that only this library supports. a_keyword is the first word of the
     // line, and a_arguments contains its arguments. Returns false if the line is unknown or fails.
     virtual bool ExecuteOwnScriptLine(std::string_view a_keyword, std::string_view a_arguments) = 0;
-    // Returns false if the script ignores a command with this name at the moment. No script lines
-    // are executed for an ignored command. It doesn't count for lines that apply to the Nth command
-    // with this name, either.
+    // Returns false if the script ignores a command with this name at the moment. An ignored
+    // command triggers no script lines, and isn't counted in ScriptRule::commandCount.
     virtual bool CanTriggerScriptLines(std::string_view) const { return true; }
     // Returns additional text for the log line of a command.
     virtual std::string DescribeState() const { return {}; }

@@ -12,7 +12,7 @@ struct Element {
     std::string_view content; // without the CDATA tags
 };
 
-// Returns the elements in a text. Elements within other elements are only part of their content.
+// Returns the outermost elements in a text, but not the elements inside them.
 std::vector<Element> ParseElements(std::string_view a_text);
 // Returns the first element in a text, or an empty element if there is none.
 Element ParseFirstElement(std::string_view a_text);

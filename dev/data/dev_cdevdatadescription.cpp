@@ -48,11 +48,10 @@ void CDevData::UpdateDeviceXml(EDBID_FIRMWARE a_device, CDatabase& a_database,
     }
 }
 
-// Returns the current meters of the device for a log, or nothing if the query fails.
+// Queries the meters of a device for a log. Returns nothing if the query fails.
 //
-// The feeder is only queried if the driver has changed a meter since the last query for a log.
-// Otherwise, the function returns nothing, because the stored meters are up to date. They are
-// updated when the scanner is opened, and after each scan.
+// The feeder is only queried if the driver has changed a meter since the last log. If not,
+// the stored meters are up to date, and the function returns nothing.
 static DevFacts QueryMetersForLog(EDBID_FIRMWARE a_device, CDatabase& a_database, CDev& a_session)
 {
     DevFacts meters;

@@ -36,7 +36,9 @@ enum DevHistoryItem : char {
     DEV_HISTORY_ATTRIBUTES = 'd',
     DEV_HISTORY_STATUSES = 'e', // the names of all statuses
 
-    DEV_HISTORY_TIMES = 'A', // 'A' to 'F': start time, and the last 1 to 6 bytes of the end time
+    // The start time and the end time of the scan. The first bytes of the end time are omitted if
+    // they are the same as in the start time. 'A' to 'F': the end time has 1 to 6 bytes.
+    DEV_HISTORY_TIMES = 'A',
     DEV_HISTORY_APPLICATION = 'G',
     DEV_HISTORY_KNOWNAPPLICATION = 'H', // 'H' to 'M': one letter for each name in '3'
     DEV_HISTORY_IMAGES = 'N',           // 'N' to 'P': number of images in 1, 2 or 4 bytes
@@ -73,7 +75,7 @@ inline constexpr std::array<int, 4> g_devHistoryBins = {DB_BIN_BITONAL_FRONT, DB
 // In the history of scans, the settings of a scan start with a byte that contains the flags
 // g_devSettingsSidesEqual and g_devSettingsRules. The sorting rules follow, then the id and the
 // values of each setting. An id of 255 or more is written as two bytes: 255, and the id minus 255.
-inline constexpr uint8_t g_devSettingsSidesEqual = 1; // rear cameras are the same as the front ones
+inline constexpr uint8_t g_devSettingsSidesEqual = 1; // front and rear have the same settings
 inline constexpr uint8_t g_devSettingsRules = 2;      // there are sorting rules
 inline constexpr uint8_t g_devSettingsLongId = 255;   // first byte of a long id
 inline constexpr uint8_t g_devSettingsAllBins = 0x80; // added to a value that all four cameras have

@@ -192,8 +192,8 @@ bool HistoryReporter::ReadItem(char a_letter, HistoryInput* a_input)
     const auto field = [a_input] {
         return std::string(std::string(a_input->ReadBytes(g_devHistoryNameBytes)).c_str());
     };
-    // Each count has three letters, because it is written in 1, 2 or 4 bytes. isCount returns true
-    // if a_letter is one of the three letters that begin with a_first.
+    // Each kind of count has three letters: for 1, 2 and 4 bytes. a_first is the first of these
+    // letters. isCount returns true if a_letter is one of them.
     const auto isCount = [a_letter](DevHistoryItem a_first) {
         return a_letter >= a_first &&
                a_letter < a_first + static_cast<int>(g_devHistoryCountBytes.size());

@@ -17,8 +17,8 @@ public:
 
     // Changes a key, or deletes it if a_value is std::nullopt. Call WriteChanges afterwards.
     void Set(const char* a_section, const char* a_key, const std::optional<std::string>& a_value);
-    // Writes all changes to the file. If an earlier call of Set has failed, writes the other
-    // changes and returns the error of this call.
+    // Writes all changes to the file. If Set has failed for one of them, writes the others and
+    // returns the error of Set.
     EOSSTS WriteChanges();
 
 private:

@@ -88,7 +88,7 @@ static DevFacts GetFeederFacts(CDatabase& a_database)
     const auto count = [&](const char* a_key) {
         return config.Exists(a_key) ? std::to_string(config.GetNumber(a_key)) : "";
     };
-    // isAsked is false if no driver is open, because the configuration then contains no model.
+    // If no driver is open, the configuration doesn't contain the model.
     const bool isAsked = config.Exists("model", DB_CONFIGTARGET_ADF);
     DevFacts facts = {{"model", isAsked ? config.GetString("model", DB_CONFIGTARGET_ADF) : ""},
                       {"connection", a_database.GetWire(s_feeder)},
