@@ -257,8 +257,8 @@ COsLnkImpl::Node* COsLnkImpl::AllocateNode()
     return node;
 }
 
-// Returns a node to its pool. Then frees one pool whose nodes are all free, if there is such a pool
-// and the other pools have more than two free nodes.
+// Returns a node to its pool. Then frees an unused pool, if there is one and more than two free
+// nodes remain in total.
 void COsLnkImpl::ReleaseNode(Node* a_node)
 {
     Pool* const pool = FindPool(a_node);

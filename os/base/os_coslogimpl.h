@@ -92,8 +92,9 @@ public:
     static constexpr unsigned char ms_notTwain = 9;
 
 private:
-    // Each thread that logs uses a slot until the thread ends. If running threads use all slots,
-    // the lines of other threads are lost.
+    // The number of slots. A slot is an OsLogLine in which a thread formats its log lines. Each
+    // thread that logs keeps its slot until it ends. If running threads use all slots, the lines of
+    // other threads are lost.
     static constexpr size_t ms_slotCount = 64;
 
     // Sets the debug level, and the options that its bits turn on.

@@ -21,8 +21,8 @@ constexpr mode_t s_allUsersMode = 0777;
 constexpr int s_echoToStandardError = 2; // bit of m_assertMode
 constexpr std::string_view s_lineEnd = "\r\n";
 
-// Buffer for lines that are too long for OsLogBuffers. Protected by m_fileStartLock.
 constexpr size_t s_longTextSize = 1024 * 1024;
+// Buffer for lines that are too long for OsLogBuffers. Protected by m_fileStartLock.
 char s_longText[s_longTextSize];
 
 bool IsMemoryFlag(unsigned a_flag)
@@ -92,17 +92,14 @@ void CreateParentFolders(const std::string& a_filePath, mode_t a_mode)
     }
 }
 
-// Each thread that logs has its own slot, an OsLogLine, in which it formats its log lines.
-// t_cachedSlot contains the slot of the calling thread, so that GetSlot needn't search for the slot
-// for each line.
-//
-// `generation` is the value that s_slotGeneration had when the slot was stored in t_cachedSlot. If
-// s_slotGeneration has changed since then, GetSlot searches for the slot again. s_slotGeneration
-// changes after a fork, because the thread has a new id in the child process. It also changes when
-// a log is created, because the new log may have the address of a deleted one.
+// Changes when all threads must search for their slots again: after a fork, because a thread has a
+// new id in the child process, and when a log is created, because the new log may have the address
+// of a deleted one.
 std::atomic<unsigned> s_slotGeneration{1};
+// The slot of the calling thread: the OsLogLine in which the thread formats its log lines. It is
+// stored here so that GetSlot needn't search for it for each line.
 thread_local struct {
-    unsigned generation;
+    unsigned generation; // the value of s_slotGeneration when the slot was stored
     const COsLogImpl* log;
     OsLogLine* slot;
 } t_cachedSlot = {};

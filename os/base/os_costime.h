@@ -55,11 +55,12 @@ public:
     // which stands for "no time limit".
     static void CalculateTimeSpec(timespec* a_out, int a_milliseconds,
                                   const timespec* a_base = nullptr);
-    // Returns *a_first minus *a_second in milliseconds. If the two are on different days, their
-    // milliseconds are ignored. Returns -1 if a pointer is null.
+    // Returns *a_first minus *a_second in milliseconds. If the two times are on different days,
+    // fractions of a second are ignored. Returns -1 if a pointer is null.
     static int64_t GetDifference(const OsTimeRecord* a_first, const OsTimeRecord* a_second);
 
-    // Writes the time as 17 digits: YYYYMMDDhhmmssmmm. a_size must be at least 19.
+    // Writes the time as 17 digits and a NUL: YYYYMMDDhhmmssmmm. a_size must be at least 19, one
+    // more than necessary.
     static EOSSTS GetStringTime(const OsTimeRecord* a_record, char* a_buffer, int a_size);
     // Like GetStringTime, but appends the lower 32 bits of a_number as a decimal number with at
     // least three digits. a_size must be at least 22. 28 is enough for any number.

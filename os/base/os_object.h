@@ -139,8 +139,8 @@ inline void OsLogExceptionAndReturn() { OsLogExceptionAndReturnAs<void>(0); }
     catch (...) { return OsLogExceptionAndReturn(__VA_ARGS__); }
 
 // Creates an object of class T and logs its address and size. Returns null and logs an error if
-// there isn't enough memory or the constructor throws an exception. Use the macro:
-// OS_NEW(COsThread), followed by the arguments of the constructor, if any.
+// there isn't enough memory or the constructor throws an exception. Use the macro OS_NEW: for
+// example, OS_NEW(COsLogCollector, path) creates the object COsLogCollector(path).
 template <class T, class... Args>
 OsPtr<T> OsNewNamedAt(std::string_view a_className, const char* a_file, int a_line,
                       Args&&... a_args)
@@ -165,8 +165,8 @@ OsPtr<T> OsNewAt(const char* a_file, int a_line, Args&&... a_args)
 }
 #define OS_NEW(a_class, ...) OsNewAt<a_class>(OS_SOURCE, __LINE__ __VA_OPT__(, ) __VA_ARGS__)
 
-// Returns a_object, or throws std::bad_alloc if it is null. OS_NEED creates an object like OS_NEW,
-// but throws if that fails. Use it in constructors for members that the object can't work without.
+// Only for the macro OS_NEED, which creates an object like OS_NEW, but throws std::bad_alloc if
+// that fails. Use OS_NEED in constructors, for members that the object can't work without.
 template <class T>
 OsPtr<T> OsThrowIfNull(OsPtr<T> a_object)
 {
@@ -196,8 +196,8 @@ template <class Missing, class Impl, class Deleter, class Operation, class... Ar
     }
 }
 
-// Calls a member function of *a_impl like OsCallImplOr. a_resultOnError is OS_STS_FAILED if the
-// result type is EOSSTS, and otherwise 0, false or null.
+// Calls OsCallImplOr with a fixed result for errors: OS_STS_FAILED if the result type is EOSSTS,
+// and otherwise 0, false or null.
 template <class Impl, class Deleter, class Operation, class... Args>
 auto OsCallImpl(const std::unique_ptr<Impl, Deleter>& a_impl, Operation a_operation,
                 Args&&... a_args)

@@ -150,9 +150,8 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
         LogUntrustedLink(place.substr(0, end));
         return file;
     }
-    // `place` now contains no links. If another user creates one after this check, it isn't
-    // followed.
     if (!isUnknown && !IsInProc(place)) {
+        // `place` now contains no links. If another user creates a new one, openPlain fails.
         return openPlain(place);
     }
     const int follow = IsInProc(place) ? 0 : O_NOFOLLOW;

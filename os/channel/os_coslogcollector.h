@@ -22,7 +22,7 @@ public:
     EOSSTS Start(); // returns OS_STS_BUSY if another process collects log data
     void Stop();
     bool LockTest(); // returns true if another process collects log data
-    // Sends data to the process that collects log data. This process appends the data to the file
+    // Sends data to the process that collects log data, which appends the data to the file
     // a_logFile.
     EOSSTS Send(const char* a_logFile, const void* a_data, size_t a_size);
     // Returns "success" if this object collects log data, "notowner" if another process does, or

@@ -134,11 +134,11 @@ EOSSTS COsRingBuffer::Move(OsRingSide a_side, size_t a_size, size_t* a_transferr
         return OS_STS_BADARGUMENT;
     }
     uint32_t available = GetTransferableBytes(a_side, m_otherPosition);
-    // Reading the position of the other side is slow, so its last known position is used if it
-    // allows the complete transfer.
+    // Reading the current position of the other side is slow, so its last known position is used if
+    // it allows the complete transfer.
     //
-    // m_otherPosition is 0 until the position is read for the first time. If other processes have
-    // used the ring buffer before, 0 is wrong, and `available` can be larger than m_size.
+    // Before the first read, m_otherPosition is 0, which can be wrong. `available` is then larger
+    // than m_size, and the current position is read, too.
     if (available < a_size || available > m_size) {
         m_otherPosition = GetPositionOfOtherSide(a_side);
         available = GetTransferableBytes(a_side, m_otherPosition);

@@ -52,14 +52,14 @@ public:
     EOSSTS GetAddress(char* a_address, unsigned a_addressSize, char* a_port, unsigned a_portSize);
     EOSSTS Listen(int a_backlog);
     // Waits until the client has connected. If a_child isn't null, it must be the object that has
-    // started the client's process. The function then returns OS_STS_PEERDIED if this process ends.
-    // For TCP, 0 milliseconds means no time limit.
+    // started the client's process. The function then returns OS_STS_PEERDIED if the client's
+    // process ends. For TCP, 0 milliseconds means no time limit.
     EOSSTS Accept(unsigned a_timeoutMs, COsThread* a_child, COsSync* a_reserved);
 
     // Connects to a server. a_address is "@SHAREDMEMORY", "@MESSAGEQUEUE", or a host name or IP
-    // address for TCP. a_name is only written to the log. If a_pid isn't 0, it is the process id of
-    // the server, and all waiting operations fail when this process ends. a_timeoutMs only
-    // applies to TCP, where 0 means no time limit.
+    // address for TCP. a_name is only written to the log. If a_pid isn't 0, it is the id of the
+    // server's process, and all waiting operations fail when the server's process ends. a_timeoutMs
+    // only applies to TCP, where 0 means no time limit.
     EOSSTS Connect(const char* a_address, const char* a_port, const char* a_name = nullptr,
                    uint64_t a_pid = 0, bool a_reserved1 = false, int a_timeoutMs = 0,
                    bool a_logError = true, bool a_reserved2 = false,

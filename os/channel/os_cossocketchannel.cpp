@@ -86,7 +86,7 @@ EOSSTS COsSocketChannel::Read(void* a_buffer, size_t a_size, size_t* a_read,
         return OS_STS_FAILED;
     }
     const EOSSTS status = Receive(a_buffer, a_size, a_read, a_options.milliseconds);
-    // Callers that read strings continue after OS_STS_NOTOPEN, but stop after any other error.
+    // After a timeout, COsSocket::ReadString returns another status than COsSocket::Read.
     return status == OS_STS_TIMEOUT && a_options.isText ? OS_STS_NOTOPEN : status;
 }
 
@@ -110,8 +110,11 @@ void COsSocketChannel::SetUniqueFileNames(const char* a_connectionName)
     m_writeFile = m_isWriter ? "w" + rest : "";
 }
 
-// The names describe the server's view: the server reads from the first file of a pair, or from a
-// single file whose name begins with "r". The client does the opposite.
+// Sets m_readFile and m_writeFile. a_port contains the name of the file that the server reads, then
+// the name of the file that the server writes, separated by ";". If the server only reads or only
+// writes, a_port contains a single name, which begins with "r" or "w".
+//
+// The client reads the file that the server writes, and writes the file that the server reads.
 bool COsSocketChannel::SetFileNamesFromPort(const std::string& a_port, bool a_isServer)
 {
     const size_t separator = a_port.find(';');

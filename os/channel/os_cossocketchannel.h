@@ -33,8 +33,8 @@ protected:
         int readOnly;
     };
 
-    // a_type says whether a server reads, writes, or does both. For a client, a_type is ignored,
-    // because the names of the files contain this information.
+    // a_type is only used for a server, and says whether the server reads, writes, or does both. A
+    // client learns this from the names of the files.
     COsSocketChannel(const ConnectionType& a_connectionType, EOSSOCKETTYPE a_type)
         : m_connectionType(a_connectionType), m_isReader(a_type != a_connectionType.readOnly + 1),
           m_isWriter(a_type != a_connectionType.readOnly)

@@ -112,7 +112,8 @@ public:
     // Cancels the waits for input, but not those for output, so that data is always sent
     // completely.
     virtual void CancelInputWaits() { m_inputWaits.CancelRunningOrNext(); }
-    void SetPeerProcess(uint64_t a_pid); // makes waits end when this process ends; 0: none
+    // Makes all waits end when the peer's process, a_pid, ends. 0 turns this off.
+    void SetPeerProcess(uint64_t a_pid);
 
 protected:
     // Calls a_attempt until it returns something other than OS_STS_NOTAVAILABLE, and returns that

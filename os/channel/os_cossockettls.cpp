@@ -96,8 +96,8 @@ int SetBioRetryFlags(BIO* a_bio, ssize_t a_socketResult, int a_retryFlag)
     return static_cast<int>(a_socketResult);
 }
 
-// With OpenSSL's own functions for sockets, the host process would receive SIGPIPE if the peer has
-// disconnected.
+// Sends data for OpenSSL. OpenSSL's own function isn't used, because it causes the signal SIGPIPE
+// if the peer has disconnected. This signal could end the host process.
 int Send(BIO* a_bio, const char* a_data, int a_size)
 {
     const auto size = static_cast<size_t>(a_size);

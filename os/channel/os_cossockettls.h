@@ -26,7 +26,8 @@ public:
     EOSSTS Handshake(short* a_pollEvents);
     EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read);
     EOSSTS Write(const void* a_data, size_t a_size, size_t* a_written);
-    // Returns true if decrypted data can be read, even if the socket receives nothing.
+    // Returns true if this object has received data that Read hasn't returned yet. Call Read then
+    // without waiting for the socket.
     bool HasDecryptedData();
     void SendCloseNotify(); // tells the peer that the connection will be closed
 

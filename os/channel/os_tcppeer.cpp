@@ -63,8 +63,8 @@ bool QueryPeerUserByNetlink(const ConnectionAddresses& a_addresses, std::optiona
     return answer.head.nlmsg_type == NLMSG_ERROR && answer.fault.error == -ENOENT;
 }
 
-// Searches the system's lists of all sockets. They contain the ports as hexadecimal digits, and the
-// user who owns the socket.
+// Finds the peer's socket in the system's lists of all TCP sockets, and returns its owner. The
+// lists contain the ports as hexadecimal numbers.
 std::optional<uid_t> FindPeerUserInProcNet(const ConnectionAddresses& a_addresses)
 {
     const auto end = [](const sockaddr_in& a_end) {

@@ -189,7 +189,8 @@ public:
     // this process.
     static std::vector<std::string> ChildEnvironment(const std::vector<std::string>& a_extra = {});
 
-    // Copies the path of the file that contains the library. If it doesn't fit, empties the buffer.
+    // Copies the path of this library, or of the program if this code is linked into a program. If
+    // the path doesn't fit, empties the buffer.
     static void GetCurrentBinaryPath(char* a_buffer, size_t a_size);
     // Returns 1 if the data of each user is in the user's home folder, otherwise 0. With a_raw =
     // true, returns two bits instead. Bit 0: home folders are configured. Bit 1: this process is a

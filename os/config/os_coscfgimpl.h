@@ -121,10 +121,9 @@ private:
     const char* GetFolder(EOSCFGTAG a_tag) const { return m_folders.at(a_tag); }
     void CreateMissingFolders();
     void SetDesktopFolder(const std::string& a_fallbackFolder, bool a_usesFallback);
-    // Stands for the desktop folder in m_values. Get returns the result of GetDesktopFolder instead
-    // of this text. The first call of GetDesktopFolder starts the program of the system that
-    // determines the folder. This takes as long as all other steps of Load together, and the folder
-    // is rarely needed.
+    // A placeholder for the desktop folder in m_values. Get returns the result of GetDesktopFolder
+    // instead. The folder is rarely needed, and finding it takes as long as all other steps of Load
+    // together.
     static constexpr char ms_unknownDesktop[] = "(ask for it)";
     const char* GetDesktopFolder();
 

@@ -193,9 +193,8 @@ EOSSTS COsSyncImpl::CreateInSharedFile(bool a_deleteFirst)
     return status == OS_STS_SUCCESS && isInGroup ? m_file.CreateHardLink(path) : status;
 }
 
-// Returns true if m_file is the file of a group that no longer contains the event. The file name of
-// an event in a group is a hard link to the file of the group. This name remains if the process
-// that created the event was killed.
+// Returns true if a killed process has left the file name of this event or mutex behind. Such a
+// name is a hard link to the file of a group that no longer contains the event or mutex.
 bool COsSyncImpl::IsNameStale() const
 {
     OsSyncGroup& group = *m_file.Group();
@@ -267,12 +266,11 @@ void COsSyncImpl::Close()
     m_mode = OS_SYNCMODE_UNDEFINED;
 }
 
-// Removes the entry of this object from the group. If this object has created its event or mutex,
-// and the group contains no other object that has done so, also deletes the file. Other processes
-// that have opened the file can still use it.
+// Removes the entry of this object from the group. Also deletes the file of the group if this was
+// the last object that had created an event or mutex in the group, and not just opened it. Other
+// processes that have opened the file can still use it.
 //
-// If memory is short, the function still removes the entry, but not the file, just as if the
-// process had been killed.
+// If there isn't enough memory, the file remains, just as if the process had been killed.
 void COsSyncImpl::Unregister()
 {
     m_isRegistered = false;
@@ -393,9 +391,8 @@ EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_na
         return OS_STS_FAILED;
     }
     const OsDeadline deadline(a_milliseconds);
-    // The thread waits for at most a second at a time. True if nothing has changed in the group
-    // during the last wait. Only then, or at the end of the time limit, check whether
-    // m_watchedProcess has ended.
+    // WaitForChange returns after a second at the latest. If nothing has changed by then, the next
+    // pass of the loop checks whether m_watchedProcess has ended.
     bool hasWaitTimedOut = false;
     for (OsSyncGroupLock lock(*m_group); lock;) {
         // Check the size of a_name before an event is reset. Otherwise, if the name of the event

@@ -105,10 +105,10 @@ public:
     EOSSTS MutexIncludeProcessId(uint64_t a_pid, int a_reserved = 0);
     void MutexClose();
 
-    // Opens the event a_name. If a_create is true, creates a new event, which replaces any existing
-    // event of this name; a_name may then be null. Each of the other SimpleEvent functions does the
-    // same as the Event function of the same name, such as EventSet.
+    // Opens the event a_name. If a_create is true, creates a new event instead, which replaces any
+    // existing event with this name. A new event needs no name: a_name may then be null.
     EOSSTS SimpleEventOpen(const char* a_name, bool a_create);
+    // The following functions do the same as EventSet, EventReset, EventWait and EventClose.
     EOSSTS SimpleEventSet();
     EOSSTS SimpleEventReset();
     EOSSTS SimpleEventWait(unsigned a_milliseconds);

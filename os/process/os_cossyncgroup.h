@@ -49,7 +49,7 @@ struct OsSyncGroup {
     static constexpr unsigned ms_maxObjects = 16;
     static constexpr unsigned ms_maxFlags = 8;
 
-    uint64_t size;      // written last: shows that the file is complete
+    uint64_t size;      // written last: shows that the group is initialized
     uint64_t structure; // an EOSSYNCSTRUCT
     OsSyncObject objects[ms_maxObjects];
     OsSyncFlag flags[ms_maxFlags];
@@ -64,7 +64,7 @@ struct OsSyncGroup {
     // Initializes the group, whose memory must be filled with zeros. Returns false if the mutex
     // can't be created.
     bool Initialise(EOSSYNCSTRUCT a_structure);
-    // Returns true if the file is complete and has the memory layout that this program uses.
+    // Returns true if the group is initialized and has the memory layout that this program uses.
     bool HasExpectedLayout() const
     {
         return size == sizeof(OsSyncGroup) && mutexSize == sizeof(mutex);

@@ -131,8 +131,8 @@ void CallProcedure(const ThreadRecord& a_record, COsThread* a_thread)
         a_record.procedure(a_thread);
     } catch (...) {
         if (abi::__cxa_current_exception_type() == nullptr) {
-            // The procedure hasn't thrown an exception. Exit or a cancellation is ending the
-            // thread, and the thread can end only if this block rethrows.
+            // The C library has thrown this exception to end the thread, after a call of Exit or a
+            // cancellation. It must be rethrown.
             throw;
         }
         OS_LOG_SEVERE("thr>>> thread crash detected...<%s>", a_record.name.c_str());

@@ -65,8 +65,8 @@ public:
     // true.
     EOSSTS Stop(bool a_ignoreSelf, int a_milliseconds);
     // Waits until the thread ends by itself. Returns OS_STS_TIMEOUT if the thread is still running
-    // after a_milliseconds, and always if a_milliseconds is 0. A negative value means no time
-    // limit.
+    // after a_milliseconds. A negative value means no time limit. If a_milliseconds is 0, always
+    // returns OS_STS_TIMEOUT, even if the thread has ended.
     EOSSTS ThreadWait(int a_milliseconds);
     // Stops the thread like Stop(true, a_milliseconds), but returns no status. The call is also
     // allowed if the thread has ended or was never started.
@@ -88,8 +88,8 @@ public:
     // Ends the calling thread, which must be the thread of this object. Doesn't return. The
     // destructors of the thread's local objects are called.
     void Exit();
-    // Ends the wait of the thread that has called StartAndWait, which then returns a_status. Call
-    // this when the start of the thread has succeeded or failed.
+    // Makes StartAndWait return a_status in the thread that has started this one. Call this
+    // function when this thread is ready, or when its start has failed.
     void ReportReady(EOSSTS a_status);
 
     // Starts the thread, waits until it calls ReportReady, and returns the reported status. Returns
@@ -162,7 +162,8 @@ public:
     static bool IsProcessRunning(uint64_t a_pid, bool a_valueIfJustEnded);
     // Returns true if this process runs as root.
     static bool IsProcessElevated();
-    // Returns 6 if this process runs as root, otherwise 4.
+    // Returns the level of this process's rights for the log: 6 ("system") if the process runs as
+    // root, otherwise 4 ("medium").
     static int GetProcessIntegrity();
     // Returns the start time of a process in seconds since 1970 (UTC), or 0 if the process isn't
     // running. If a_pid is 0, returns the start time of this process. If the system hides the start

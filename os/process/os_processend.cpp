@@ -72,8 +72,8 @@ void Exit()
     CallExitFunctionOnce(Process::EXITS);
 }
 
-// Runs before Exit if this library is unloaded, and after Exit if the process exits. In the second
-// case, this function does nothing.
+// Runs when this library is unloaded, before the exit handler (Exit). Also runs when the process
+// exits, but then does nothing, because the exit handler has already run.
 [[gnu::destructor]] void Unload() { CallExitFunctionOnce(Process::UNLOADS); }
 
 } // namespace

@@ -110,7 +110,7 @@ EOSSTS COsCfgImpl::FindDataFolderName(std::string* a_folderName) const
     case OS_CFGENTITY_APPUTILITY: {
         // A utility logs to a folder of its parent process, so the path of its log file contains
         // the model: RootPath/<model>/<parent>/<log folder>/<utility>/<utility>_<model>.log. If the
-        // log file isn't below RootPath, use the model to which the library belongs.
+        // log file isn't below RootPath, use the model to which this library belongs.
         const std::string log = GetLogFile();
         const bool isElsewhere = !log.empty() && !log.starts_with(OsFindRootFolders().data + "/");
         const fs::path caller = fs::path(log).parent_path().parent_path().parent_path();
@@ -138,16 +138,14 @@ void COsCfgImpl::SetFolderWithoutCopyingPath(std::initializer_list<EOSCFGTAG> a_
 
 // Sets the desktop folder. Uses a_fallbackFolder instead if a_usesFallback is true, or if there is
 // no desktop folder.
-//
-// If HOME is set, there is always a desktop folder. GetDesktopFolder determines this folder only
-// when it is needed, because this can take long. Until then, the placeholder ms_unknownDesktop is
-// stored.
 void COsCfgImpl::SetDesktopFolder(const std::string& a_fallbackFolder, bool a_usesFallback)
 {
     {
         const OsGuard guard(m_desktopLock);
         m_desktopFolder = &m_strings.emplace_front();
     }
+    // Finding the desktop folder can take long. If HOME is set, there certainly is one, so a
+    // placeholder is enough until the folder is needed.
     const char* const desktop = getenv("HOME") != nullptr ? ms_unknownDesktop : GetDesktopFolder();
     SetFolderWithoutCopyingPath({OS_CFGTAG_DESKTOP_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY_REAL},
                                 desktop);
@@ -181,13 +179,12 @@ EOSSTS COsCfgImpl::SetDirectories()
     const std::string common = roots.data + "/common";
     const std::string data = roots.data + "/" + model;
     const std::string log = GetLogFile();
-    // A program stores its files in a folder with its name (`own`). Only "tav" uses the folder
-    // "twain".
-    //
-    // A utility stores its files in the folder of its log file instead. Only const.ini and its
-    // shared files are in `ownShort`, a folder with the name of the utility up to the first "_".
+    // A program's own folder has the name of the program. Only that of "tav" is called "twain".
     const std::string own = data + "/" + (m_uniqueName == "tav" ? "twain" : m_uniqueName);
+    // The folder for a utility's const.ini and shared files. It has the name of the utility up to
+    // the first "_".
     const std::string ownShort = data + "/" + m_uniqueName.substr(0, m_uniqueName.find('_'));
+    // A utility stores its other files in the folder of its log file.
     const std::string user = IsUtilityProgram() ? fs::path(log).parent_path().string() : own;
     const std::string logFolder = IsUtilityProgram() ? user : ChooseLogFolderPath(user);
     const std::string shared = IsUtilityProgram() ? ownShort : data + "/common";

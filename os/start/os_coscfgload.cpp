@@ -160,7 +160,8 @@ EOSSTS COsCfgImpl::LoadFile(const char* a_path)
     return OS_STS_SUCCESS;
 }
 
-// Restores the folders that const.ini has changed. Only the desktop folder may be changed there.
+// Sets the configuration values for folders again, because SetDefaults has cleared them. Of these
+// values, const.ini can change only the desktop folder.
 void COsCfgImpl::SetFolders()
 {
     const std::string desktop = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DESKTOP_DIRECTORY);

@@ -15,8 +15,9 @@ OsRootFolders OsFindRootFolders();
 // Returns the folder with the installed files, which is also OsRootFolders::installation.
 std::string OsGetInstallationFolder();
 
-// Returns the path of the file that contains this code: the library, or a program.
+// Returns the path of this library, or of the program if this code is linked into a program.
 const std::string& OsGetOwnLibraryPath();
-// Returns the scanner model to which the library belongs, such as "tav100". This is the name of the
-// folder that contains the library, or of the parent folder if the library is in a folder "lib".
+// Returns the scanner model to which this library belongs, such as "tav100". This is the name of
+// the folder that contains the library, or of the parent folder if the library is in a folder
+// "lib".
 std::string OsGetOwnLibraryModel();

@@ -119,8 +119,8 @@ void* COsMemImpl::AllocateMemory(size_t a_size, unsigned a_memoryFlags, OsMemBlo
         void* block = a_size > UINT_MAX ? nullptr : m_moduleAlloc(static_cast<unsigned>(a_size));
         return block == nullptr ? nullptr : std::memset(block, 0, a_size);
     }
-    // If m_moduleAlloc is null, the other module frees the memory with free(). So memory for
-    // another module must come from the heap, and never from mmap.
+    // Memory that another module will free (isForeign) can't come from mmap, because the module
+    // releases it with free().
     if (!isForeign && (a_memoryFlags & s_typeMask) == OS_LOGFLAG_PAGES) {
         a_block->type = OS_MEMTYPE_VIRTUAL;
         a_block->size = RoundToPages(a_size);

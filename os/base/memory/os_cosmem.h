@@ -157,18 +157,18 @@ public:
     // - a_size: length of the block in bytes, from the start of the file. 0 or -1 stands for the
     //   length of the file.
     // - a_offset: position of the window in the file.
-    // - a_windowSize: length of the window in bytes. The window is shorter if the block ends before
-    //   that. With OS_SHAREDALLOC_OPEN, 0 or -1 stands for the rest of the block.
+    // - a_windowSize: length of the window in bytes. The window never extends beyond the end of the
+    //   block. With OS_SHAREDALLOC_OPEN, 0 or -1 stands for the rest of the block.
     //
     // If the file is too short for the window, it is extended. A read-only file isn't extended, and
     // the function fails.
     void* SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, size_t a_size, size_t a_offset,
                       size_t a_windowSize, EOSSHAREDLOCK a_lock, int a_options, const char* a_file,
                       int a_line);
-    // Maps another window of the block, with a_size bytes from a_offset on, and returns its
-    // address. The window is shorter if the block ends before that. If a_size is 0, the window has
-    // the size of a memory page. The old address becomes invalid. On failure returns null, and the
-    // old window remains mapped. a_lock has no effect.
+    // Maps another window of the block, which begins at a_offset and has a_size bytes. Returns the
+    // address of the window. If a_size is 0, the window has the size of a memory page. The window
+    // never extends beyond the end of the block. The old address becomes invalid. On failure
+    // returns null, and the old window remains mapped. a_lock has no effect.
     //
     // If a_length is greater than 0 and less than the length of the block, the block is first
     // shortened to a_length. This also truncates the file, for all processes. The new length of the
@@ -198,8 +198,8 @@ public:
     // Makes a block read-only or writable again. Works only for shared blocks and for blocks that
     // were allocated with OS_LOGFLAG_PAGES.
     EOSSTS SetAccess(const void* a_address, EOSMEMACCESS a_access);
-    // Adds memory that other code has allocated to the manager's table, so that it appears in the
-    // log. Free removes the memory from the table, but doesn't release it.
+    // Registers memory that other code has allocated, so that it appears in the log. Free removes
+    // the memory from the manager's table, but doesn't release it.
     EOSSTS AddExternal(const void* a_address, size_t a_size);
 
     // Logs the properties of all blocks, or only those of a_block.
@@ -243,10 +243,11 @@ public:
     static int DisplayBits(const unsigned char* a_buffer, uint64_t a_size, uint64_t a_bit,
                            uint64_t a_count, bool a_ruler);
     // Convert bytes to and from percent encoding and Base64. *a_length receives the length of the
-    // result. If a_destination is too small, the functions for percent encoding return
-    // OS_STS_NOROOM, and those for Base64 return OS_STS_FAILED. ConvertToUri always requires three
-    // bytes for each source byte, and one more. ConvertFromUri requires one byte for each source
-    // byte.
+    // result. If a_size is too small, the functions for percent encoding return OS_STS_NOROOM, and
+    // those for Base64 return OS_STS_FAILED.
+    //
+    // For ConvertToUri, a_size must be at least 3 * a_sourceLength + 1, and for ConvertFromUri at
+    // least a_sourceLength, even if the result is shorter.
     static int ConvertToUri(unsigned char* a_destination, int a_size, int* a_length,
                             const unsigned char* a_source, int a_sourceLength);
     static int ConvertFromUri(unsigned char* a_destination, int a_size, int* a_length,

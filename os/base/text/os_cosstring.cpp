@@ -16,8 +16,11 @@ constexpr size_t s_noLimit = SIZE_MAX; // the value of a_count for the complete 
 
 // The log messages of a function, as formats for printf.
 struct LogFormats {
-    const char* missing; // arguments: destination, size of the destination, source, count
-    // Arguments: count, source. If the function formats text, the only argument is a_format.
+    // Logged if an argument is null or 0. The values for the format are a_dst, a_size, a_src and
+    // a_count.
+    const char* missing;
+    // Logged if the text doesn't fit into a_dst. The values for the format are a_count and a_src.
+    // Functions that format text pass only their own a_format.
     const char* overflow;
 };
 

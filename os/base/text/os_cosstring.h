@@ -1,6 +1,4 @@
-// COsString, string functions that never write beyond the end of the destination. All sizes include
-// the terminating NUL. If the result doesn't fit, an error is logged. Functions that copy or append
-// then write nothing. Functions that format cut the text and return -1.
+// COsString, string functions that never write beyond the end of the destination.
 
 #pragma once
 
@@ -23,7 +21,10 @@ struct GUID {
 };
 
 // Static functions for strings. SStr and SMbs functions work on char strings, SWcs functions on
-// wide strings.
+// wide strings. All sizes include the terminating NUL.
+//
+// If the result doesn't fit into the destination, an error is logged. Functions that copy or append
+// then write nothing. Functions that format cut the text and return -1.
 class OS_EXPORT COsString {
 public:
     static char* SStrCpy(char* a_dst, size_t a_size, const char* a_src); // null on failure
@@ -54,8 +55,8 @@ public:
         __attribute__((format(printf, 3, 4)));
     static int SWcsPrintf(wchar_t* a_dst, size_t a_size, const wchar_t* a_format, ...);
 
-    // Write a number as text and return a_dst. a_radix must be 10 or 16. A number that doesn't fit
-    // is cut, and no error is logged.
+    // Write a number as text and return a_dst. a_radix must be 10 or 16. If the number doesn't fit,
+    // it is cut, but no error is logged.
     static char* SStrFromNum(int32_t a_value, char* a_dst, size_t a_size, int a_radix);
     static char* SStrFromNum64(int64_t a_value, char* a_dst, size_t a_size, int a_radix);
     static char* SMbsFromNum(int32_t a_value, char* a_dst, size_t a_size, int a_radix);
