@@ -34,8 +34,7 @@ static bool IsCameraPair(const CDbDatum& a_target, const CDbDatum& a_source,
     return true;
 }
 
-// Returns true if cameras can share the value of this setting. Hidden and read-only settings are
-// never copied.
+// Returns true if the setting can be copied to another camera. Hidden and read-only settings can't.
 static bool CanBeCopied(const CDbDatum& a_setting)
 {
     const EDBACCESS access = a_setting.GetAccess();
@@ -89,7 +88,7 @@ static EDBSTS CopyNumberAndLimits(CDbDatum& a_target, CDbDatum& a_source)
         return DbSetting(&a_target).Set(value);
     }
     auto& target = static_cast<CDbRange&>(a_target);
-    // Other settings only react if the number or the limits change.
+    // If nothing changes, use SetCurrent, because it doesn't let other settings react.
     return target.GetCurrentLong() == value && target.GetLimits() == limits
                ? target.SetCurrent(value, limits.min, limits.max, limits.step)
                : DbSetting(&a_target).SetValueAndLimits(value, limits);
@@ -267,8 +266,7 @@ struct CameraPair {
 
 // Copies the settings from the source to the target of each pair, and returns the settings that
 // have changed. PIXELFLAVOR is never copied, and CAMERAENABLE only to the other side. In windows 1
-// to 10, nothing is copied from a camera that is off to a camera that is on, because only the
-// target camera uses the window.
+// to 10, the unused settings of a camera that is off don't replace those of a camera that is on.
 static std::vector<CDbDatum*> CopyAndGetChangedSettings(std::initializer_list<CameraPair> a_pairs)
 {
     std::vector<CDbDatum*> changed;
@@ -308,8 +306,7 @@ static void ReactToCopies(std::vector<CDbDatum*> a_changedSettings,
     if (a_changedSettings.empty()) {
         return;
     }
-    // While another change is being processed (see CDbReactionPass), settings don't react to
-    // further ones.
+    // Settings don't react while they are already reacting to another change (see CDbReactionPass).
     if (CDbDatum::GetModified() == nullptr) {
         for (CDbDatum* const target : a_changedSettings) {
             g_dbSettingTable.FixCurrentAll(target);
@@ -327,8 +324,8 @@ static void ReactToCopies(std::vector<CDbDatum*> a_changedSettings,
 static void CopyCameraSettings(std::initializer_list<CameraPair> a_pairs)
 {
     ReactToCopies(CopyAndGetChangedSettings(a_pairs), a_pairs);
-    // BLANKPAGECONTENT is disabled after a change of BLANKPAGESIZE. The rules can't derive this
-    // from any value, so the access is copied as well.
+    // After a change of BLANKPAGESIZE, BLANKPAGECONTENT remains disabled. The copied values don't
+    // show this, so copy the access, too.
     for (const auto& [from, to] : a_pairs) {
         const DbSetting source = DbGetSetting(DB_ID_BLANKPAGECONTENT, from, 0);
         const DbSetting target = DbGetSetting(DB_ID_BLANKPAGECONTENT, to, 0);

@@ -18,8 +18,8 @@ static DbSetting FindPartnerSetting(const DbSetting& a_setting, EDBBIN (*a_getPa
     return other == a_setting ? DbSetting() : other;
 }
 
-// Returns the same setting for the other side, or nothing if the two sides can have different
-// values. If only one side is scanned, CAMERAENABLE can differ, and in the settings window also
+// Returns nothing if the two sides can have different values. If only one side is scanned, this
+// always applies to CAMERAENABLE. During commands of the settings window, it also applies to
 // BARCODETYPE.
 DbSetting CDatabase::GetLinkedSide(const DbSetting& a_setting)
 {

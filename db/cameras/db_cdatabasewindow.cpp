@@ -25,9 +25,8 @@ EDBSTS CDatabase::SetWindow(int a_window)
     return status == DB_STS_SUCCESS ? DbSetting(&window).Set(a_window) : status;
 }
 
-// Selects a camera that is on. If color and bitonal cameras are on, selects the image type of the
-// first camera in the list of WINDOWBIN. If no camera of the current window is on, selects a camera
-// in another window.
+// Selects a camera that is on, if possible in the current window. Prefers a front camera with the
+// image type that comes first in the list of WINDOWBIN.
 EDBSTS CDatabase::SetCurrentWindowBin()
 {
     const OsGuard guard(g_dbLock);

@@ -86,8 +86,7 @@ class CCALIBRATIONTYPE final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;
 
-    // Offers the calibrations that the current device supports: the feeder or the flatbed,
-    // whichever is selected for service commands.
+    // Offers the calibrations of the device that is selected with the setting FIRMWARE.
     void FixAccess() override
     {
         const std::vector<int> offered = GetSupportedTypes();

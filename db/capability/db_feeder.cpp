@@ -136,7 +136,7 @@ public:
         } else if (!IsFeederScan()) {
             CDbRuleBased::MakeXml(0, a_devices);
         } else if (DbGetSetting(DB_ID_PAGECOUNT).GetNumber() == 0) {
-            // If PAGECOUNT isn't 0, PAGECOUNT limits the scan instead.
+            // If PAGECOUNT isn't 0, it limits the scan, and XFERCOUNT isn't sent.
             CDbRuleBased::MakeXml(GetForcedCountOr(DB_CFGTAG_FORCE_IMAGE_COUNT, a_value),
                                   a_devices);
         }

@@ -133,8 +133,8 @@ private:
         }
     }
 
-    // In windows 1 to 10, moves the frames with the paper size a_paperSize to the horizontal offset
-    // a_newOffset. This only applies to frames at the same offset as the one in the base window.
+    // In windows 1 to 10, moves every frame that has the paper size a_paperSize and the same
+    // horizontal offset as the frame in the base window. a_newOffset is the new offset.
     void MoveFramesOfPaperSize(int a_paperSize, int a_newOffset)
     {
         if (GetId() != DB_ID_FRAMEXOFFSET) {
@@ -236,7 +236,8 @@ public:
 
     void ReactToChange(const CDbDatum& a_changed) override
     {
-        // While a profile is loaded, only the frames in the base window determine the paper size.
+        // While a profile is being loaded, only the frames in the base window determine the paper
+        // size.
         if (TestDbState(DB_STATE_PROFILE) &&
             (a_changed.GetWindow() != 0 || a_changed.GetId() == DB_ID_SUPPORTEDSIZES)) {
             return;

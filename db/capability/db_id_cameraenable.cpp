@@ -41,9 +41,8 @@ static void TurnOnCamerasOfBothSides()
     }
 }
 
-// Turns off the cameras of the other side. a_sideCameras are the two cameras of the side that is
-// still scanned. If both are off, first turns on those for the image types that the other side
-// delivered, as far as the model has these cameras.
+// Lets only one side deliver images. a_sideCameras are the two cameras of this side. If both are
+// off, they first get the states (on or off) of the cameras on the other side.
 static void TurnOnCamerasOfOneSide(const EDBBIN (&a_sideCameras)[2])
 {
     const bool hasCamera = std::ranges::any_of(a_sideCameras, IsCameraOnInAnyWindow);
@@ -92,11 +91,12 @@ static void TurnOnFoldedSheetCameras()
     DbGetSetting(DB_ID_WINDOW)->StoreValue(DB_ID_WINDOW_ENUM_BASE);
 }
 
-// Turns off the bitonal camera on the side of a_bin after the detection of color pages was turned
-// on. The scanner now delivers bitonal images in place of color images for pages without color. If
-// the color camera is on in the base window, the bitonal camera is turned off in all windows.
-// Otherwise, the color images may show only a part of the page, so the bitonal camera is only
-// turned off in the windows in which the color camera is on.
+// Turns off the bitonal camera on the side of a_bin. It isn't needed when the detection of color
+// pages is on, because the scanner then delivers a bitonal image instead of a color image if a page
+// has no color.
+//
+// If the color camera is off in the base window, its images in other windows may show only parts of
+// the page. The bitonal camera then stays on in all windows in which the color camera is off.
 static void TurnOffBitonalCamera(EDBBIN a_bin)
 {
     const EDBBIN color = DbIsColorBin(a_bin) ? a_bin : DbGetCameraForOtherImageType(a_bin);

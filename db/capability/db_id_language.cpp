@@ -30,8 +30,7 @@ public:
         return CDbEnum::Validate(a_window, a_value);
     }
 
-    // After the defaults are set, each setting reacts to itself. This makes the locale use the
-    // stored language.
+    // This setting reacts to its own changes: it makes the locale use the new language.
     std::vector<EDBID> GetTriggerSettings() const override { return {DB_ID_LANGUAGE}; }
     void ReactToChange(const CDbDatum&) override
     {

@@ -21,8 +21,8 @@ inline constexpr DbAccessRule g_dbPrintsTest = {Is(DB_ID_PRINTERTEST_ENUM_TRUE),
 inline constexpr std::initializer_list<DbAccessRule> g_dbPrinting = {
     g_dbPrintsFront, g_dbPrintsRear, g_dbPrintsNothing, g_dbPrintsNoFlatbed, g_dbPrintsTest};
 
-// A counter that is printed or stamped. Another setting limits the number of its digits. If the
-// counter has more digits than that, it becomes 0.
+// A counter in the text that the imprinter prints, or in the text that is stamped into images.
+// Another setting limits the number of its digits. A counter with more digits is reset to 0.
 class CDbPrintedCounter final : public CDbRuleBased<CDbRange> {
 public:
     explicit CDbPrintedCounter(const DbRules& a_rules) : CDbRuleBased(a_rules)

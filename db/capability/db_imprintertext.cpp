@@ -148,7 +148,8 @@ public:
     using CDbRuleBased::CDbRuleBased;
     void ReactToChange(const CDbDatum& a_changed) override
     {
-        // In PRINTERINDEXINCREMENT, the same number stands for every sheet.
+        // The value that selects no patch sheet. It means "never" in PRINTERINDEXRESET, and "at
+        // every sheet" in PRINTERINDEXINCREMENT.
         constexpr int none = DB_ID_PRINTERINDEXRESET_ENUM_NEVER;
         const bool isOther = a_changed.GetId() == DB_ID_PRINTERINDEXRESET ||
                              a_changed.GetId() == DB_ID_PRINTERINDEXINCREMENT;

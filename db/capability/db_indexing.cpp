@@ -183,9 +183,9 @@ public:
     }
 
 private:
-    // Returns true if documents aren't indexed yet and the text of the imprinter contains a field
-    // of the image address. The codes A to D stand for these fields, and the codes E and F for the
-    // counters of other indexing formats. Only the first of these codes counts.
+    // Returns true if the imprinter prints a field of the image address (codes A to D), but no
+    // indexing format is selected yet. The codes E and F belong to other indexing formats. If one
+    // of them comes first, the result is false.
     bool IsImageAddressPrinted(const CDbDatum& a_printedCodes) const
     {
         const std::string_view codes = a_printedCodes.GetCurrentStringNoCallback();

@@ -80,9 +80,9 @@ DB_RULES(ULTRASONICSENSORZONEHEIGHT,
 
 // ---- The length above which a document is a multifeed
 
-// A sheet must be long enough for all frames. So this limit can't be less than the distance from
-// the top of the sheet to the bottom of the lowest frame. If a frame reaches beyond the longest
-// sheet, the length of the longest sheet is used instead.
+// The length above which a sheet counts as a multifeed. It can't be less than the distance from the
+// top of the sheet to the bottom of the lowest frame. Otherwise, every sheet that is long enough
+// for all frames would count as a multifeed.
 class CPAGESIZELIMIT final : public CDbRuleBased<CDbRange> {
 public:
     using CDbRuleBased::CDbRuleBased;

@@ -37,7 +37,7 @@ public:
         }
     }
 
-    // The scanner learns a dropout color from a color image.
+    // The first sheet from which the scanner learns a dropout color is always scanned in color.
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         const bool isLearning = TestDbState(DB_STATE_ECDOLEARNING) &&

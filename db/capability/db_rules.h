@@ -16,9 +16,8 @@
 #include "db/values/db_cdbtable.h"
 #include "db/values/db_values.h"
 
-// These templates connect each setting in the catalog with its types. DbBase<id>::Type is the base
-// class of the setting, such as CDbEnum. g_dbIdOf<T> is the setting whose values have the type T,
-// such as DB_ID_PAPERSOURCE for EDBID_PAPERSOURCE.
+// The types of a setting. DbBase<id>::Type is its base class, such as CDbEnum. g_dbIdOf<T> is the
+// setting whose values have the type T, such as DB_ID_PAPERSOURCE for EDBID_PAPERSOURCE.
 template <EDBID>
 struct DbBase;
 template <class Value>
@@ -36,20 +35,22 @@ inline constexpr EDBID g_dbIdOf = DB_ID_UNDEFINED;
 
 // ---- Conditions
 
-// The camera whose value a condition checks, if cameras can have different values: the same camera
-// (OWN), either camera on the same side (SIDE), or any camera (ANY).
+// The cameras that a condition checks: only the camera to which the rule belongs (OWN), both
+// cameras on its side (SIDE), or all cameras (ANY). It is enough if one of them meets the
+// condition.
 enum class DbCameraScope { OWN, SIDE, ANY };
 
 // A condition for a setting: the model supports the setting, and its value is one of `values`. If
 // isNegated is true, the value must be none of them.
 struct DbCondition {
-    EDBID id = DB_ID_UNDEFINED; // without a setting, `customCheck` decides
+    EDBID id = DB_ID_UNDEFINED;
     std::array<int, 6> values = {};
     int count = 0;
     bool isNegated = true;
     bool requiresChangeable = false; // also requires that the setting can be changed now
     DbCameraScope cameraScope = DbCameraScope::OWN;
-    // A condition in code. If it is null, it counts as true.
+    // If `id` is DB_ID_UNDEFINED, this function checks the condition. Without a function, the
+    // condition is met.
     bool (*customCheck)(const CDbDatum& a_ruleOwner) = nullptr;
 
     // Returns true if the condition is met. a_ruleOwner is the setting whose rule contains the
@@ -119,8 +120,7 @@ inline constexpr DbCondition g_dbIsFramed =
     Is(DB_ID_CROPPINGMODE_ENUM_TRANSPORT, DB_ID_CROPPINGMODE_ENUM_DOCUMENT,
        DB_ID_CROPPINGMODE_ENUM_CONTINUOUS, DB_ID_CROPPINGMODE_ENUM_PHOTOINROI);
 
-// A condition: the edges of images are filled automatically. This requires a cropping mode that
-// detects the edges.
+// A condition: the edges of images are filled automatically.
 inline constexpr DbCondition g_dbIsEdgeFound =
     Is(DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATIC, DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATICWITHTEAR);
 
@@ -148,9 +148,10 @@ constexpr DbAccessRule Unless(const DbCondition& a_condition,
     return {a_condition, a_access, g_dbUnchangedValue, true};
 }
 
-// Special values for DbValueRule::newValue.
-inline constexpr int g_dbValueOfOther = INT_MIN + 1; // the new value of the other setting
-inline constexpr int g_dbDefaultValue = INT_MIN + 2; // the default value of this setting
+// Special value for DbValueRule::newValue: the new value of the setting that has changed.
+inline constexpr int g_dbValueOfOther = INT_MIN + 1;
+// Special value for DbValueRule::newValue: the default value of the setting that has the rule.
+inline constexpr int g_dbDefaultValue = INT_MIN + 2;
 // A rule that sets the value of a setting if another setting changes. If a setting has several such
 // rules, the first one whose conditions are true applies.
 struct DbValueRule {
@@ -175,8 +176,8 @@ inline constexpr int g_dbNotSent = INT_MIN + 3; // as a value: send nothing to t
 // The rules of one setting, also called its row. The setting's base class (DbBase) handles
 // everything that the row doesn't mention.
 struct DbRules {
-    // The model supports the setting if Config() contains all keys in `requiredKeys` and any key in
-    // `alternativeKeys`. An empty list of keys is ignored.
+    // The model supports the setting if Config() contains all keys in `requiredKeys` and at least
+    // one key in `alternativeKeys`. An empty list of keys is ignored.
     std::initializer_list<const char*> requiredKeys = {};
     std::initializer_list<const char*> alternativeKeys = {};
     // How the list of values is adapted to the model. If no value remains, the model doesn't
@@ -193,9 +194,9 @@ struct DbRules {
     bool isDefaultMin = false;     // the default value is always the minimum
     bool isLimitedBySheet = false; // the maximum is at most the length of the sheet
     bool isOptional = false; // if the model has no such list or limits, the built-in ones remain
-    // Only has an effect for machine settings whose row has keys, a `list` or `access`: if true,
-    // the model and the front end can exclude values from the list (see CDbEnum::FixDefault). For
-    // all other settings, they always can.
+    // If true, the model and the front end can exclude values from the list (see
+    // CDbEnum::FixDefault). Only machine settings whose row contains keys, a `list` or `access`
+    // need this. For all other settings, values can always be excluded.
     bool hasExcludableValues = false;
 
     // Either these rules or the function `access` determine the access of the setting.
@@ -213,7 +214,7 @@ struct DbRules {
     // same value, unless its own limits don't allow that.
     EDBID upperBoundSetting = DB_ID_UNDEFINED;
     EDBID lowerBoundSetting = DB_ID_UNDEFINED;
-    bool isInactiveInProfiles = false; // doesn't react while a profile is loaded
+    bool isInactiveInProfiles = false; // doesn't react while a profile is being loaded
 
     // Values that the device gets instead of the setting's value: `previewValue` for a preview, and
     // `unchangeableValue` if the setting can't be changed. 0 means that the setting's value is

@@ -6,7 +6,10 @@
 
 // A list from which users select several values. Both cameras on a side share the selection. If
 // both sides are scanned and must have the same settings, the rear cameras get the selection of the
-// front cameras. For this, the row of the setting must react to INPUTDOCUMENT or SIDESDIFFERENT.
+// front cameras.
+//
+// In the row of such a setting, `triggers` must contain the setting itself, and INPUTDOCUMENT or
+// SIDESDIFFERENT.
 class CDbSelection : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;

@@ -82,8 +82,8 @@ public:
             DbGetDatabase().GetDbStamps()->BuildListFromFolderContents(this);
         }
     }
-    // Loads the list again if graphics have been added to the folders or deleted. While a profile
-    // is loaded, the folders are only checked after the profile has set this setting.
+    // Loads the list again if the number of graphics in the folders has changed. While a profile is
+    // being loaded, this is only checked once, after the profile has set this setting.
     void ReactToChange(const CDbDatum& a_changed) override
     {
         CDbRuleBased::ReactToChange(a_changed);

@@ -42,8 +42,8 @@ public:
     CDatabase& operator=(const CDatabase&) = delete;
     // Loads the keywords, the labels, the built-in values and the list of profiles.
     EDBSTS Load();
-    // Merges the inquiries of the devices into Config(), and passes the feeder's inquiry to the
-    // sorting rules. See CDbConfig::ProcessReportInquiry.
+    // Merges the inquiries of the devices into Config(). Also passes the feeder's inquiry to
+    // CDbSorter. See CDbConfig::ProcessReportInquiry.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
 
     // The XML texts that the database writes: GetXmlTask() is the reply to a task, and
@@ -51,8 +51,8 @@ public:
     // thread.
     COsXmlTask* GetXmlTask() { return m_reply.get(); }
     COsXmlTask* GetDbMakeXml() { return m_setup.get(); }
-    // The two numbers in the current reply. A reply is also a task in XML, so its own number is
-    // called task ID. The reply ID is the number of the task to which it replies.
+    // The two numbers in the current reply. The task ID is the number of the reply itself. The
+    // reply ID is the number of the task that it answers.
     void SetTaskId(int a_id);
     int GetTaskId() const;
     void SetReplyId(int64_t a_id);
@@ -118,8 +118,8 @@ public:
     DbLookup2* LookupDriverLexicon(const char* a_keyword);
     CDbLookup* GetDbLookup() { return m_lookup.get(); }
     void LookupDump(const char* a_fileName); // see CDbLookup::Dump
-    // Registers a device that stores the value of a setting. See CDbDatum::RegisterCallback. Does
-    // nothing if the model doesn't support the setting.
+    // Registers a callback that exchanges the value of a setting with the device (see
+    // CDbDatum::RegisterCallback). Does nothing if the model doesn't support the setting.
     void RegisterCallback(EDBCALLBACK a_occasion, int a_id, int a_bin,
                           DbDeviceCallback* a_callback);
 
@@ -220,16 +220,17 @@ public:
     std::vector<DbColorTable>& DeviceGetColorTableHeader() { return m_colorTables; }
     std::vector<DbEcdo>& DeviceGetEcdoHeader() { return m_ecdo; }
     std::vector<DbEcdo>& DeviceGetEcdoCustomHeader() { return m_ecdoCustom; }
-    // Shows a setting for a meter or calibration if the current device (GetFirmware) supports it,
-    // and hides it otherwise. The device supports the setting if its list a_listName contains
-    // a_keyword. If Config() doesn't contain the key a_key for the device, there is no such list. A
-    // feeder is then assumed to support the setting, and a flatbed only if a_isFeederOnly is false.
+    // Shows a_setting if the current device (GetFirmware) supports the meter or calibration
+    // a_keyword, and hides it otherwise. The supported ones are in the list a_listName in Config().
+    //
+    // If Config() doesn't contain the key a_key for the device, there is no such list. a_setting is
+    // then shown, unless the device is a flatbed and a_isFeederOnly is true.
     void SetAccessMetersAndCals(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly,
                                 const char* a_key, const char* a_listName);
-    // Like SetAccessMetersAndCals, but SetAccessMeters always uses the list of meters, and
-    // SetAccessDiag the list of diagnostic tests. A device without a list of tests doesn't support
-    // any.
+    // Like SetAccessMetersAndCals, but always uses the list of meters.
     void SetAccessMeters(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly);
+    // Shows a_setting if the current device supports the diagnostic test a_keyword, and hides it
+    // otherwise.
     void SetAccessDiag(CDbDatum& a_setting, const char* a_keyword);
 
     // Defined in setup/db_cdatabasexml.cpp.
@@ -263,9 +264,9 @@ public:
 
     // Defined in print/db_cdatabaseprint.cpp.
 
-    // GetImprinterText returns the current content of the text that the imprinter prints, and
-    // GetImageStampText that of the text that is stamped into images. The strings are valid until
-    // the caller releases the database lock.
+    // GetImprinterText returns the codes and values of the text that the imprinter prints.
+    // GetImageStampText returns those of the text that is stamped into images. The strings are
+    // valid until the caller releases the database lock.
     DbPrintedText GetImprinterText();
     DbPrintedText GetImageStampText();
     // Creates the lines that the imprinter prints. a_printedText contains a code for each part of
@@ -351,8 +352,8 @@ public:
     // edges, to DB_ACCESS_UNDEFINED. Returns the access of a_setting.
     EDBACCESS FixAccessEdgeFill(CDbDatum* a_setting);
     // Returns how many images a scan of a_sheetCount sheets delivers. Returns 0 if the scanner
-    // counts the sheets itself. Merged images (the setting IMAGEMERGE) are only taken into account
-    // for a single sheet.
+    // counts the sheets itself. Images that are merged (the setting IMAGEMERGE) count as one, but
+    // only if a_sheetCount is 1.
     int GetOutputImageCountGivenPageCount(int a_sheetCount);
 
     // Defined in cameras/db_cdatabasecopy.cpp.
@@ -395,9 +396,9 @@ public:
     // such as its width. The frame is cut to the sheet.
     int GetAdjustedFrame(CDbDatum* a_frame);
     // Returns the length that a sheet must have for all frames: the largest distance from the top
-    // of the sheet to the bottom of a frame. If a_changed is SUPPORTEDSIZES or WINDOWSIZE, returns
-    // the height of the largest selected paper size instead. Returns 0 for settings that this
-    // function doesn't know.
+    // of the sheet to the bottom of a frame. a_changed is the setting that needs this length, such
+    // as PAGESIZELIMIT. For SUPPORTEDSIZES and WINDOWSIZE, the result is the height of the largest
+    // selected paper size instead.
     int GetHeightMax(CDbDatum* a_changed);
     // Returns true if the cropping mode a_croppingMode uses the frames of the cameras (see
     // CDbFrame).

@@ -105,8 +105,8 @@ static EDBACCESS GetCurrentAccess(const CDbDatum& a_setting) { return a_setting.
 
 namespace {
 
-// When a setting doesn't react to others: while a profile is loaded, or while values aren't checked
-// (see IsValidationOff).
+// When a setting doesn't react to other settings. FOR_PROFILES: while a profile is being loaded.
+// WITHOUT_VALIDATION: while values aren't checked (see IsValidationOff).
 enum class ReactionPause { NEVER, FOR_PROFILES, WITHOUT_VALIDATION };
 
 // The rules of one setting, or of several consecutive ones.
@@ -209,7 +209,8 @@ void CDbIa::ReactToChange(CDbDatum& a_setting, const CDbDatum& a_changed)
     if (rule->react != nullptr && !isResting) {
         rule->react(a_setting, a_changed);
     }
-    // After a profile is loaded, FixAccessAll determines the access of all settings.
+    // While a profile is being loaded, the access isn't updated here, because FixAccessAll does
+    // this afterwards.
     if (!isProfile && (UsesImageAddresses() || s_affectsAccess[a_changed.GetId()])) {
         a_setting.SetAccess(rule->access(a_setting));
     }

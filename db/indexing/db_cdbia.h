@@ -21,14 +21,12 @@ public:
     void ReactToChange(CDbDatum& a_setting, const CDbDatum& a_changed);
     void MakeXml(CDbDatum& a_setting, int a_value, EDBDEVICEDATA a_devices);
 
-    // The scanner increments the image address during a scan. RecordCurrentAddress records that the
-    // scanner began with the address in the database. Call it after a scan, before the new address
-    // is read from the scanner.
-    //
-    // AcceptsScannerAddress returns true if a_scannerAddress, the address that the scanner reports,
-    // should replace the address in the database. It returns false if users have changed the
-    // address in the database, but the scanner doesn't have the new one yet.
+    // Records that the last scan began with the image address in the database. Call this after a
+    // scan, before the new address is read from the scanner.
     void RecordCurrentAddress();
+    // Returns true if a_scannerAddress, which the scanner has reported, should replace the image
+    // address in the database. Returns false if users have changed the address in the database, but
+    // the scanner doesn't have the new one yet.
     bool AcceptsScannerAddress(const char* a_scannerAddress);
 
     // Check whether a_setting can have this value. Defined in db_cdbiavalidate.cpp.
@@ -43,8 +41,8 @@ public:
     static bool UsesImageAddresses();        // whether documents are indexed by image addresses
     static bool IsLevelCounted(int a_level); // whether a field contains the counter of this level
     // Returns true if values are accepted without a check. This is the case while a profile is
-    // loaded, because its values only fit together when all of them are set. The configuration can
-    // also turn off the checks for commands and for the settings window.
+    // being loaded, because its values only fit together when all of them are set. The
+    // configuration can also turn off the checks for commands and for the settings window.
     static bool IsValidationOff();
 
 private:

@@ -97,10 +97,12 @@ public:
     void Dump() const;
 
     // Stores the inquiry of a device until ProcessReportInquiry merges all inquiries in a fixed
-    // order. a_inquiryXml is a <reportinquiry> element, or its content. a_isFromOpening is true if
-    // the inquiry was in the reply to <interfaceopen>. a_isFromImaging is true if the imaging
-    // component sent this reply, and false if the device library did. It is ignored if
-    // a_isFromOpening is false. Returns false if an inquiry with the same origin is already stored.
+    // order. a_inquiryXml is a <reportinquiry> element, or its content. Returns false if an inquiry
+    // with the same origin is already stored.
+    //
+    // a_isFromOpening is true if the inquiry was in the reply to <interfaceopen>. In this case,
+    // a_isFromImaging says whether the imaging component or the device library has sent the reply.
+    // Otherwise, a_isFromImaging has no effect.
     bool LoadReportInquiry(std::string_view a_inquiryXml, bool a_isFromOpening,
                            bool a_isFromImaging, EDBID_FIRMWARE a_device);
     // Merges the description of the model (data/models) and all stored inquiries into this list.

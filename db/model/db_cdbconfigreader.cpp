@@ -237,7 +237,7 @@ bool Reader::ReadFlag(const OsXmlAtom& a_element)
     return true;
 }
 
-// The sorting rules need the original XML of these elements.
+// Stores the element as XML text, because CDbSortChoices reads it later.
 bool Reader::ReadSorting(const OsXmlAtom& a_element)
 {
     const std::string name(m_document.Name(a_element));

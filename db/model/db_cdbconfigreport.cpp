@@ -165,7 +165,7 @@ void CDbConfig::AddDerivedKeys()
         OS_LOG_DEBUG("cfg>>> ForceRemoveBw is set");
         EnumDelete("imageformat", "bw");
     }
-    // The device reports these values later.
+    // The device reports these values later. Until then, they are 0.
     for (const char* id : {"multifeedcount", "patchcountfront", "patchcountrear", "lampwarmuptime",
                            "diagruntimeout", "diagendtime"}) {
         SetNumber(id, 0);

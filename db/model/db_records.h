@@ -17,7 +17,8 @@ struct DbOverride {
     int ecdoCustom = 0;
 };
 
-// A color that the scanner can drop from images. The first color in each list is "(none)".
+// A color that the scanner can remove from images. Lists of these colors begin with the entry
+// "(none)", with which no color is removed.
 struct DbEcdo {
     int value = 0;           // in the setting ECDO or ECDOCUSTOM; 0 if it can't be selected
     std::string name;        // in tasks and for the feeder

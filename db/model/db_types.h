@@ -21,7 +21,7 @@ enum [[nodiscard]] EDBSTS : int{
 enum EDBSTATE : int {
     DB_STATE_DEVICEEXCHANGE = 1, // values come from the scanner or a reset, and aren't sent to it
     DB_STATE_FIXCURRENT = 2,     // settings react to a change; only set by the database
-    DB_STATE_PROFILE = 3,        // a profile is loaded, also into read-only settings
+    DB_STATE_PROFILE = 3,        // a profile is being loaded, also into read-only settings
     DB_STATE_COMMAND = 4,        // a command is executed; unchanged values are stored, too
     DB_STATE_UI = 5,             // like COMMAND, for a message of the settings window
     DB_STATE_FLATBEDSCAN = 6,    // the scan uses the flatbed

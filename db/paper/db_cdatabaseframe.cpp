@@ -156,8 +156,8 @@ void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
 
 // ---- Limits of frames
 
-// While a profile is being loaded, PHYSICALHEIGHTADJUST may still have an old value. It only has
-// its new value for certain when other settings react to its change.
+// While a profile is being loaded, PHYSICALHEIGHTADJUST may still have its old value. It certainly
+// has the new one when settings react to its change, so it is only used then.
 int DbGetMaxSheetLength()
 {
     const OsGuard guard(g_dbLock);
@@ -167,9 +167,8 @@ int DbGetMaxSheetLength()
     return isKnown ? sheet->GetCurrentLong() : GetModelMax(DbGetDatabase(), "sheetheight");
 }
 
-// Returns the offset or the height with which the frame fits on the sheet. The offset is reduced
-// first, and the height only if that isn't enough. While a profile is loaded, this function is
-// called for all windows. So it must be fast, and reads the table of setting objects directly.
+// While a profile is being loaded, this function is called for all windows. So it must be fast, and
+// reads the table of setting objects directly.
 int DbGetFrameValueWithinSheet(const CDbDatum& a_frameSetting, int a_sheetLength)
 {
     const OsGuard guard(g_dbLock);
@@ -209,10 +208,9 @@ void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_canOn
 }
 
 // Returns the horizontal offset of a frame after a change from the feeder to the flatbed, or from
-// the flatbed to the feeder if a_isToFlatbed is false. Paper lies in the corner of a flatbed, but
-// in the middle of a feeder, so frames of a paper size move with the paper. If
-// a_movesMisplacedFrames is false, a frame only moves if it was exactly where the paper lies.
-// Frames without a paper size never move.
+// the flatbed to the feeder if a_isToFlatbed is false. Paper lies in the middle of a feeder, but in
+// the corner of a flatbed, so frames with a paper size move with the paper. A frame that isn't
+// exactly where the paper lies only moves if a_movesMisplacedFrames is true.
 static int GetOffsetOnOtherDevice(int a_window, int a_bin, bool a_isToFlatbed,
                                   bool a_movesMisplacedFrames = false)
 {
@@ -435,9 +433,9 @@ bool CDatabase::IsDefinedCropbox(int a_bin)
            (GetCameraEnable(other) && (DbIsColorDetectionOn(a_bin) || DbIsColorDetectionOn(other)));
 }
 
-// The front and the rear of a folded sheet are the two halves of one image. So each side must
-// deliver exactly one image, and always the same image type. If this isn't the case, replaces the
-// value "folded".
+// Replaces the value "folded" if a side can deliver several images, or if its image type can change
+// from sheet to sheet. In these cases, the two sides of a folded sheet can't be joined to one
+// image.
 void CDatabase::ValidateSleeveDocument()
 {
     const OsGuard guard(g_dbLock);

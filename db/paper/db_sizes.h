@@ -7,12 +7,12 @@
 class CDbDatum;
 class CDbEnum;
 
-// The paper sources of the feeder, each without and with the flatbed. The elevators are sorted by
-// their capacity.
+// A paper source of the feeder, without and with the flatbed.
 struct DbSourcePair {
     int feeder;
     int withFlatbed;
 };
+// All paper sources of the feeder. The elevators are sorted by their capacity.
 inline constexpr DbSourcePair g_dbSourcePairs[] = {
     {DB_ID_PAPERSOURCE_ENUM_ADF, DB_ID_PAPERSOURCE_ENUM_ADFFLATBED},
     {DB_ID_PAPERSOURCE_ENUM_ELEVATOR100, DB_ID_PAPERSOURCE_ENUM_ELEVATOR100FLATBED},
@@ -42,13 +42,13 @@ bool DbUsesMetricUnits();
 void DbAdaptPaperSizesToModel(CDbEnum& a_sizes);
 
 // Returns the length of the longest sheet (the setting PHYSICALHEIGHTADJUST). While a profile is
-// loaded, this setting may not be final yet, so the model's maximum is returned.
+// being loaded, this setting may still have its old value, so the model's maximum is returned.
 int DbGetMaxSheetLength();
 
-// Returns the height or the vertical offset of a frame, adapted to a sheet of length a_sheetLength.
-// The offset is reduced if the frame would otherwise reach beyond the end of the sheet. The height
-// is only reduced if the frame is longer than the sheet. a_frameSetting is the setting object for
-// the height or the offset.
+// Returns the value of a_frameSetting with which the frame fits on a sheet of length a_sheetLength.
+// a_frameSetting is the height or the vertical offset of the frame. The offset is reduced if the
+// frame would reach beyond the end of the sheet. The height is only reduced if the frame is longer
+// than the sheet.
 int DbGetFrameValueWithinSheet(const CDbDatum& a_frameSetting, int a_sheetLength);
 
 // Moves frames after a change of the paper source. Frames with a paper size move with the paper,

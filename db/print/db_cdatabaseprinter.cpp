@@ -80,10 +80,9 @@ static std::string RemoveCodes(std::string a_codes, std::string_view a_removed)
     return PadCodes(a_codes, length);
 }
 
-// Replaces a_replacedCode with the codes for the document and the sheet, either at all positions or
-// only at the first one. Removes codes that print nothing, so that the length of the string remains
-// the same. If there are too few of these, the result contains only the codes for the document and
-// the sheet.
+// Replaces a_replacedCode with s_both, the codes for the document and the sheet. Does this at all
+// positions, or only at the first one. Then removes codes that print nothing until the string has
+// its old length. If there isn't enough room, the result contains only s_both.
 static std::string ReplaceCodeByBothIndexes(const std::string& a_codes, char a_replacedCode,
                                             bool a_isFirstOnly)
 {

@@ -56,8 +56,9 @@ private:
     const OsXmlAtom* m_next;
 };
 
-// The cameras whose values a block contains. A block for front cameras also applies to the rear
-// ones, unless a block for the rear cameras follows.
+// The record of a setting consists of blocks, which contain the values for one or two cameras (see
+// ReadSettingRecord). This table contains the names of the blocks and their cameras. A block for a
+// front camera also applies to the rear camera, unless a block for the rear camera follows.
 static constexpr struct {
     std::string_view name;
     EDBBIN bins[2];

@@ -51,8 +51,8 @@ bool CDbProfileDocument::Read(const std::string& a_path, size_t a_maxBytes)
     return false;
 }
 
-// Parses only the header, which saves time. The end of the file is checked, too, because a file
-// that was cut off doesn't have it.
+// Parses only the header, which saves time. Also checks that the file ends with the end tag, which
+// is missing if the file was cut off.
 bool CDbProfileDocument::ReadHeader(const std::string& a_path)
 {
     static constexpr std::string_view s_headerEnd = "</header>";

@@ -106,8 +106,8 @@ static std::string ConvertGrayscaleToFormat(const std::string& a_text)
 {
     return OsToLower(a_text) == "true" ? "gray_8" : "rgb_24";
 }
-// Replaces the codes of the imprinter's text, one letter for each part of the text, with those in
-// XML profiles.
+// Converts the codes for the imprinter's text to those in XML profiles. Each code is a letter that
+// stands for a part of the text.
 static std::string ConvertImprinterCodes(const std::string& a_text)
 {
     std::string codes = a_text;

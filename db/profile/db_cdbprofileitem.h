@@ -78,9 +78,9 @@ struct CDbProfileItem {
     // names of a_original, so that the name remains translated. Otherwise, a_name becomes `name`,
     // and the translations are removed. a_original may be null.
     void SetName(const std::string& a_name, const CDbProfileItem* a_original);
-    // Corrects the translations of a copy that was read from a file. Removes them if the copy shows
-    // another name than a_original, or if a_original isn't translated. Otherwise, if the copy has
-    // no translations, copies those of a_original.
+    // Call this for a user's copy of a_original that was read from a file. If the user has renamed
+    // the copy, or if the name of a_original isn't translated, removes the translations of the
+    // copy's name. Otherwise, a copy without translations gets those of a_original.
     void FixLocale(const CDbProfileItem& a_original);
 
     // Adds the fields of a <profileitem> element to a_report. a_state is "normal", "current" or

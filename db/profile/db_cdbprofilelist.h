@@ -55,9 +55,11 @@ public:
 
     // Saves the settings as a new profile, which becomes the current one. a_graphicPath is the path
     // of its picture, or empty. If a_name is null or empty, saves the settings in the current
-    // profile and ignores a_graphicPath. If a_name is the name of the current profile, creates no
-    // new profile. Changes are then saved in the current profile if it is an installed one that the
-    // user hasn't changed before. Otherwise, the function fails if there are changes.
+    // profile and ignores a_graphicPath.
+    //
+    // If a_name is the name of the current profile, no new profile is created. The changes are then
+    // saved in the current profile if it is an installed one that the user hasn't changed before.
+    // For any other profile, the function fails if there are changes.
     EDBSTS Create(const char* a_name, const char* a_graphicPath);
     // Changes the name and the picture of the current profile. An argument that is null or empty
     // changes nothing.

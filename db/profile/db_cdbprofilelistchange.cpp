@@ -61,7 +61,7 @@ bool CDbProfileList::IsNameTaken(const std::string& a_name, bool a_isRenaming) c
     };
     bool isTaken =
         std::ranges::any_of(m_profiles, [&](const Profile& a_each) { return isIt(*a_each); });
-    // Another process may have saved a profile since the list was read.
+    // Another process may have saved a profile since the list was read, so check the files, too.
     CDbProfileDocument document;
     OsForEachEntry(m_folders.user, [&](const OsFolderEntry& a_entry) {
         if (!isTaken && a_entry.name.ends_with(".profile") && document.ReadHeader(a_entry.path)) {
@@ -170,9 +170,9 @@ EDBSTS CDbProfileList::SaveAsNewProfile(const std::string& a_name, const std::st
     return DB_STS_FAILED;
 }
 
-// Returns the path for the file of a copy, which is named after the id. A file with this name is
-// replaced if it is a copy with the same id, which another process has saved. Any other file
-// remains, even if it can't be read, and the copy gets another name.
+// Returns the path at which a copy of the installed profile a_profileId is saved. The file is named
+// after the id. An existing file with this name is only replaced if it is a copy of the same
+// profile. If it is another file, the name of the new copy also contains the time.
 std::string CDbProfileList::ChoosePathForCopy(const std::string& a_profileId) const
 {
     const std::string file = m_folders.user + "/" + a_profileId + ".profile";
@@ -237,7 +237,9 @@ bool CDbProfileList::IsNewGraphic(const std::string& a_graphicPath) const
                                         error);
 }
 
-// Saves the changes to the current profile, which must be an installed one.
+// Saves the user's changes of the current profile, which must be an installed one. Installed files
+// are never changed, so the settings are saved in a copy. If only settings that all profiles share
+// have changed, they are saved in their own file instead.
 EDBSTS CDbProfileList::SaveChangesToInstalledProfile(const std::string& a_graphicPath)
 {
     if (!m_current->isHidden && !IsNewGraphic(a_graphicPath)) {

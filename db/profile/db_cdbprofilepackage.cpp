@@ -126,7 +126,7 @@ EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_packag
 static bool FindFileList(std::string_view a_packageContent, OsXmlDocument* a_list)
 {
     static constexpr std::string_view s_start = "<packagelist>";
-    // A failed attempt also writes a line to the log. This counts like parsing so many bytes.
+    // Each failed attempt is logged, which takes about as long as parsing this many bytes.
     static constexpr size_t s_failureCostBytes = 0x4000;
     size_t rest = 0x100000; // the number of bytes that may still be parsed
     for (size_t at = a_packageContent.rfind(s_start); at != a_packageContent.npos && rest > 0;

@@ -92,8 +92,8 @@ public:
         if (m_isResponseMissing) {
             ResetTimeoutResponse();
         }
-        // The frames in the file were made for a paper source that this scanner doesn't have. Paper
-        // may have another position in the source that is used instead.
+        // The scanner may not have the paper source in the profile. Move the frames to where the
+        // paper lies in the source that is used instead.
         if (m_missingSource) {
             DbAdaptFramesToPaperSource(*m_missingSource, DbGetMachineValue(DB_ID_PAPERSOURCE));
         }
@@ -287,9 +287,9 @@ private:
         return value && ApplyNumber(a_setting, *value);
     }
 
-    // Selects the default response to feeder timeouts, because the scanner doesn't support the
-    // response in the profile. An installed profile with its own settings for the feeder then uses
-    // the settings that all profiles share.
+    // Selects the default response to feeder timeouts. Called if the scanner doesn't support the
+    // response in the profile. If the profile is an installed one with its own settings for the
+    // feeder, these are replaced by the settings that all profiles share.
     void ResetTimeoutResponse() const
     {
         const DbSetting response = DbGetSetting(DB_ID_TRANSPORTTIMEOUTRESPONSE);

@@ -25,10 +25,9 @@ DbAppliedValues DbApplyProfileValues(const CDbProfileDocument& a_document,
                                      const CDbProfileItem& a_profile,
                                      const DbProfileFolders& a_folders);
 // Runs the rules of the settings after DbApplyProfileValues. Then restores the numbers in a_applied
-// that the rules have changed: if values contradict each other, a rule keeps the value that was set
-// last, but a file doesn't contain the order in which the values were set. If a_isPartialProfile is
-// true, the file contains only a group of settings, and only the rules that react to changed
-// settings run.
+// that the rules have changed, so that the settings have the values in the file. If
+// a_isPartialProfile is true, the file contains only a group of settings, and only the rules that
+// react to changed settings run.
 void DbRunRulesForProfileValues(const DbAppliedValues& a_applied, bool a_isPartialProfile);
 
 // Converts the text of a value in a profile to a number. For an enumeration, the text is a keyword.

@@ -34,9 +34,9 @@ inline bool DbIsInGroup(const CDbDatum& a_setting, unsigned a_groups)
            a_setting.GetLookupRecord()->IsInGroup(a_groups);
 }
 
-// Returns true if the settings for merging and for splitting images both have a value other than
-// "none". The setting that was changed first then disables the other one. Files must contain the
-// settings in this order, so that the same one is disabled when the profile is applied.
+// Returns true if users have selected both merging and splitting images. Only one of them is then
+// enabled. A profile's file must contain this one first, so that it is enabled again when the
+// profile is applied.
 bool DbAreMergingAndSplittingSelected();
 
 // While an object of this class exists, settings accept new values even if they are read-only or
@@ -55,8 +55,10 @@ void DbMarkSettingsAsUnmodified();
 void DbMarkValueListsAsUnmodified();
 
 // Sets the current sorting rules to a_rulesXml, and the profile's sorting rules to
-// a_profileRulesXml. a_featureScope selects the rules (g_dbSorter...). If a_rulesXml is empty, the
-// current rules are reset to the defaults. Returns false if the scanner doesn't support some of the
-// rules. The features with such rules then keep all their current rules.
+// a_profileRulesXml. a_featureScope selects the rules that are set: g_dbSorterBarcode or
+// g_dbSorterAll. If a_rulesXml is empty, the current rules are reset to the defaults.
+//
+// Returns false if the scanner doesn't support all rules. For example, if it doesn't support one of
+// the rules for barcodes, all current rules for barcodes remain.
 bool DbSetSortingRules(int a_featureScope, const std::string& a_rulesXml,
                        const std::string& a_profileRulesXml);

@@ -64,10 +64,12 @@ public:
     explicit CDbSorter(CDatabase& a_database);
     ~CDbSorter();
 
-    // Depending on a_type, sets the scanner's inquiry, the current rules or the rules of the
-    // profile. The inquiry determines which features exist. In the current rules, numbers are moved
-    // into the scanner's limits. If the rules of a feature contain any other invalid value, the
-    // feature keeps its current rules, and the function returns OS_STS_FAILED.
+    // Sets the scanner's inquiry, the current rules or the rules of the profile, depending on
+    // a_type. The inquiry determines which features the scanner supports.
+    //
+    // Only the current rules are checked. Numbers are moved into the scanner's limits. If the new
+    // rules of a feature contain any other invalid value, its old rules remain, and the function
+    // returns OS_STS_FAILED.
     EOSSTS Set(int a_featureScope, EDB_SORTER_DATATYPE a_type, const char* a_xml);
     // Reads which values and limits the scanner supports. First pass the scanner's inquiry to Set
     // and to the model's configuration (CDbConfig).

@@ -54,6 +54,7 @@ private:
     const OsXmlDocument& m_document;
     const OsXmlAtom& m_element;
     const bool m_isCancelled;
-    // The elements of the rule's group and of the rule itself.
+    // The elements in the command that refer to the edited rule. If the rule is in a group, the
+    // group's element comes first.
     std::vector<const OsXmlAtom*> m_ruleElements;
 };

@@ -14,8 +14,8 @@ enum class DbSortReadResult {
     FAILED,         // the text has an error; the rules are incomplete and must be dropped
 };
 
-// How the rules in a text are applied. RESTORE and REPLACE add the rules in the text to a
-// DbSortRule without removing old ones, so the caller must pass a new DbSortRule.
+// How the rules in a text are applied. For RESTORE and REPLACE, pass a new DbSortRule, to which all
+// rules in the text are added.
 enum class DbSortReadMode {
     RESTORE, // the rules were saved; numbers are moved into the scanner's limits
     REPLACE, // a front end has set the rules

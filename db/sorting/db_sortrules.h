@@ -119,15 +119,16 @@ struct DbSortRuleKind {
     const DbSortRuleKind* childKind = nullptr; // the kind of the rules in its list; null: no list
     // The name under which the scanner reports how many rules of this kind a list may contain.
     std::string_view maxCountKey = {};
-    // True for groups of rules, and for the rules in groups. If a command for moving such a rule
-    // isn't available, the user interface shows the command as disabled instead of hiding it. An
-    // empty list of such rules is enabled, while other empty lists are disabled.
+    // If true, the user interface disables the commands for moving a rule when they aren't
+    // available. If false, it hides them, and also disables the list of these rules while the list
+    // is empty.
     bool showsDisabled = false;
     bool isMovable = false; // the user can change the order of the rules
-    // Called when a rule has been added or changed.
+    // Called when a rule in a_rules has been added or changed.
     void (*afterChange)(DbSortRule& a_rules) = nullptr;
 
-    // For log messages: the source of the message, and the names of the rule.
+    // For log messages: the source file, and the words for one rule and for several rules of this
+    // kind.
     const char* source;
     const char* name;
     const char* plural = "";

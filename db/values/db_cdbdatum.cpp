@@ -282,8 +282,8 @@ void CDbDatum::StoreAsProfileValue()
     }
 }
 
-// Only used for windows 1 to 10, in which all cameras are off by default. Classes for the base
-// window override this function.
+// Only used for the objects of windows 1 to 10. After a reset, all cameras are off in these
+// windows.
 void CDbDatum::Reset()
 {
     StoreValue(m_id == DB_ID_CAMERAENABLE ? int(DB_ID_CAMERAENABLE_ENUM_FALSE) : GetDefaultLong());

@@ -22,10 +22,10 @@ class CDbDatum;
 // Exchange on the occasions listed in EDBCALLBACK.
 class DbDeviceCallback {
 public:
-    // Reads the value of a_setting from the device, or sends the value to it, depending on the kind
-    // of callback. The kind isn't passed to this function, so register a separate object for each
-    // kind. Called without the database lock. A value that the device doesn't accept remains in the
-    // database.
+    // Reads the value of a_setting from the device, or sends the value to it, depending on the
+    // occasion. The occasion isn't passed to this function, so register a separate object for each
+    // occasion. Called without the database lock. A value that the device doesn't accept remains in
+    // the database.
     virtual void Exchange(CDbDatum& a_setting) = 0;
 
 protected:
@@ -129,10 +129,11 @@ public:
     // window.
     bool IsModifiable() const;
 
-    // Functions for settings whose value is a number. If the device stores the value,
-    // GetCurrentLong first reads it from there, and releases the database lock during this call.
-    // GetCurrentLongNoCallback only returns the value in the database. While settings react to a
-    // change (see CDbReactionPass), GetCurrentLong doesn't call the device, either.
+    // Functions for settings whose value is a number.
+    //
+    // If the device stores the value, GetCurrentLong reads it from the device, and releases the
+    // database lock meanwhile. While settings react to a change (see CDbReactionPass),
+    // GetCurrentLong doesn't call the device. GetCurrentLongNoCallback never calls it.
     int GetCurrentLong();
     int GetCurrentLongNoCallback() const { return m_current; }
     int GetDefaultLong() const { return m_baseWindowObject->m_default; }
@@ -176,11 +177,11 @@ public:
     virtual void Remember(DbSnapshotKind a_purpose);
     virtual void Restore(DbSnapshotKind a_purpose);
 
-    // Registers a device for one kind of callback. Null removes the callback. The setting object
-    // doesn't own a_callback, which must exist until the callback is removed.
+    // Registers a_callback, which this object then calls on a_occasion. Null removes the callback.
+    // a_callback must exist until it is removed.
     void RegisterCallback(EDBCALLBACK a_occasion, DbDeviceCallback* a_callback);
-    // Reads from the device which values this setting can have. Does nothing if no device is
-    // registered for DB_CALLBACK_LOAD.
+    // Reads from the device which values this setting can have. Does nothing if there is no
+    // callback for DB_CALLBACK_LOAD.
     void Load();
 
     // The rules of the setting, which the classes in db/capability override.

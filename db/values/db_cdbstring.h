@@ -16,8 +16,8 @@ public:
     using CDbDatum::MakeXml;
     using CDbDatum::Validate;
     virtual void Copy(const char* a_text) { CopyCurrentString(a_text); }
-    // Called before a string is checked and stored. Returns the corrected string. For example, a
-    // derived class can remove invalid codes.
+    // Returns the string that is checked and stored when a_text is set. Derived classes can correct
+    // a_text, for example shorten it.
     virtual std::string NormalizeValue(const std::string& a_text) const { return a_text; }
     virtual EDBSTS Validate(EDBID_WINDOW a_window, const char* a_text);
     virtual void MakeXml(const char* a_text, EDBDEVICEDATA a_devices);

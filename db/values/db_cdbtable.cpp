@@ -9,8 +9,8 @@ void CDbSettingTable::FixCurrentAll(CDbDatum* a_changed)
         return;
     }
     const OsGuard guard(g_dbLock);
-    // While a profile is loaded, no settings are recorded for UpdateAccessOfPending, because
-    // FixAccessAll then determines the access of all settings.
+    // While a profile is being loaded, don't record settings for UpdateAccessOfPending.
+    // FixAccessAll later determines the access of all settings.
     const bool isProfile = CDbDatum::TestDbState(DB_STATE_PROFILE);
     CDbReactionPass pass(*a_changed, !isProfile);
     const std::vector<CDbDatum*>& reacting = GetReactingSettings(*a_changed).all;

@@ -40,8 +40,8 @@ public:
     int GetNumber(DbValueKind a_kind = DbValueKind::CURRENT) const;
     std::string GetString(DbValueKind a_kind = DbValueKind::CURRENT) const;
     // Returns the values that can be selected. The list is valid until the database lock is
-    // released. GetNumber() and GetString() may release the lock, too. The list isn't copied, so
-    // reading it can't fail if memory is short.
+    // released. GetNumber() and GetString() can release the lock, so don't call them while you use
+    // the list.
     std::span<const int> GetValueList(DbValueKind a_kind = DbValueKind::CURRENT) const
         OS_REQUIRES(g_dbLock);
     bool ListContains(int a_value, DbValueKind a_kind = DbValueKind::CURRENT) const;

@@ -130,9 +130,8 @@ inline bool DbIsPreviewModeOn()
     return DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE;
 }
 
-// The window whose part of the scan setup is being written, or -1. Only the setting objects of the
-// base window have rules, and these rules write the frames of all windows. So they need to know the
-// window.
+// The window whose part of the scan setup is being written, or -1. The rules of a setting object in
+// the base window write the values of all windows, and read this variable to know the window.
 inline int g_dbScanSetupWindow OS_GUARDED_BY(g_dbLock) = -1;
 // Returns the window whose part of the scan setup is being written. At other times, returns the
 // current window.
