@@ -57,7 +57,8 @@ bool CDriver::DriverEntry(const char* a_task, std::string_view a_firstCommand, c
                           m_dispatch.DoesTaskInterruptSettingsWindow(a_task, a_firstCommand) &&
                           m_gui.CancelWindowOperationsAndWait();
         OsGuard guard(m_taskLock);
-        // Another command of the settings window may have started before this thread got the lock.
+        // The settings window may have started a new command while this thread waited for the task
+        // lock. Then cancel this command, too.
         while (isAwaiting && m_gui.IsWindowCommandRunning()) {
             guard.Unlock();
             isAwaiting = m_gui.CancelWindowOperationsAndWait();

@@ -79,9 +79,9 @@ void CDrvFbAfterAdf::StopAndWait()
     m_transitionStatus.store(DEV_STS_SUCCESS);
 }
 
-// Waits until the front end has released all images from the feeder, but no longer than 10 seconds.
-// Then acquires the task lock. Next, PassBaton ends the scan from the feeder, which deletes the
-// images. Returns false if the thread has to stop.
+// Acquires the task lock when the front end has released all images from the feeder, but after 10
+// seconds at the latest. The wait is necessary because PassBaton then ends the scan from the
+// feeder, which deletes these images. Returns false if the thread has to stop.
 //
 // The function doesn't block on the lock, because the thread that calls StopAndWait may hold the
 // lock while it waits for this thread.

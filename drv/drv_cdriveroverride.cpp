@@ -34,8 +34,8 @@ EOSSTS COverride::EnterDocumenttype(OsXmlCallback* a_callback)
     return OS_STS_SUCCESS;
 }
 
-// Colors that users have taught the scanner take precedence over built-in colors with the same
-// name.
+// Handles <ecdo>, which contains the name of a color. A custom color takes precedence over a
+// built-in color with the same name.
 EOSSTS COverride::EnterEcdo(OsXmlCallback* a_callback)
 {
     DbOverride& record = *m_database.GetOverride();

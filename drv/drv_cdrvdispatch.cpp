@@ -150,7 +150,8 @@ EOSSTS CDrvDispatch::DoCommand(OsXmlCallback* a_callback)
     const OsMemoryShortageDetector shortage;
     const EOSSTS result = OsCatchExceptions([&] { return Run(place, call); }, OS_STS_FAILED);
     // If memory was short, parts of the command may have been skipped without an error. The command
-    // then fails, unless the front end can't repeat it.
+    // then fails, so that the front end can repeat it. Commands that can't be repeated keep their
+    // result.
     return CompleteCommand(place, result, shortage.HasOccurred() && !command.isUnrepeatable);
 }
 

@@ -62,9 +62,11 @@ DbSetting CDrvSetter::SelectFrontAndGetLinkedSide(CDatabase& a_database, DbSetti
     return otherSide;
 }
 
-// Returns the setting to change. It belongs to the first camera of m_selectedBins that has the
-// setting, or else to the current camera. *a_linkedSide is set to the result of
-// SelectFrontAndGetLinkedSide.
+// Finds the setting that the <set> command changes. Searches the cameras in m_selectedBins first,
+// then the current camera.
+//
+// If the other side must have the same value, *a_linkedSide is the setting of the other side.
+// Otherwise it is empty.
 DbSetting CDrvSetter::FindSettingToChange(EDBID a_id, DbSetting* a_linkedSide)
 {
     DbSetting setting;

@@ -55,14 +55,16 @@ public:
 
     // Returns null if front ends can change the setting now, otherwise the status for the reply.
     static const char* GetRefusalStatus(const DbSetting& a_setting);
-    // Finds out which side of a sheet must be changed first. Call this before you change
-    // *a_setting. If both sides must have the same value, sets *a_setting to the setting of the
-    // front side, and returns the setting of the rear side for CopyToLinkedCameras. If the sides
-    // can differ, *a_setting doesn't change, and the result is empty.
+    // Returns the same setting of the other side of the sheet, if both sides must have the same
+    // value. Otherwise, the result is empty. Call this before you change *a_setting, and afterwards
+    // pass the result to CopyToLinkedCameras.
     //
-    // For DB_ID_CAMERAENABLE, *a_setting never changes, and the result is the setting of the other
-    // side. This makes it possible to turn off a rear camera even if the front camera can't be
-    // turned off, because it is the only one of the front side that is on.
+    // The front side must be changed first. So if *a_setting belongs to the rear side, the function
+    // swaps the two settings: *a_setting becomes the setting of the front side, and the result is
+    // that of the rear side.
+    //
+    // For DB_ID_CAMERAENABLE, the settings aren't swapped, because a rear camera can be turned off
+    // even if the front camera must stay on.
     static DbSetting SelectFrontAndGetLinkedSide(CDatabase& a_database, DbSetting* a_setting);
     // Copies the value of a_setting to the cameras that must have the same value: the camera on the
     // other side, and those for the other image type. a_linkedSide is the result of

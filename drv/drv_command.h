@@ -120,18 +120,19 @@ struct DrvCommand {
     DrvHandler<EOSSTS> enter = nullptr;
     DrvHandler<EOSSTS> exit = nullptr; // only called if `enter` has succeeded or is null
     DrvHandler<void> undo = nullptr;   // called if the command has failed, to undo its effects
-    // Ends the operation that the command has started. Called if a command of another group ends
-    // the state to which this command leads, such as <sessionend> during a scan.
+    // Ends the operation that this command has started, such as a scan. Called before a command of
+    // another group after which the operation can't continue, such as <sessionend>.
     DrvHandler<void> endOperation = nullptr;
 
-    // The following members are for the list of commands in docs/commands.md.
+    // The following members are for the list of commands in docs/commands.md, and for the test that
+    // runs the examples in this list.
 
     const char* about = nullptr; // what the command does
-    // The content of the command in the example on the page. A test runs this example.
+    // The text between the tags of the command in the example.
     const char* example = "";
-    // What the test must do before it runs the example: run the example of another command, such as
-    // "<create>", or change a setting, such as "stampgraphic=on". The page mentions such a setting,
-    // but not the other command.
+    // What the test must do before it runs the example: change a setting, such as
+    // "stampgraphic=on", or run the example of another command, such as "<create>". If it is a
+    // setting, the list mentions it, too.
     const char* after = "";
 };
 

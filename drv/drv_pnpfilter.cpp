@@ -21,12 +21,11 @@ std::string DrvPnpFilter::RemoveUsedFlatbed(const std::string& a_deviceListXml)
     return shown.empty() ? shown : "<pnpchange>" + shown + "</pnpchange>";
 }
 
-// Returns true if RemoveUsedFlatbed keeps this device in the list.
+// Returns false if RemoveUsedFlatbed must remove this device from the list.
 //
-// The flatbed that belongs to the open scanner is recognized by its device file. The configuration
-// contains the name of this file. When the flatbed is disconnected, the function removes the name.
-// When the flatbed is connected again, it may have another device file, and the function stores the
-// new name.
+// The flatbed that belongs to the open scanner is recognized by its device file, whose name is in
+// the configuration. The function deletes this name when the flatbed is disconnected. When the
+// flatbed is connected again, possibly with another device file, the function stores the new name.
 bool DrvPnpFilter::IsReportedToFrontEnd(const std::string& a_deviceXml)
 {
     static constexpr const char* s_fileKey = "devicefilenameflatbed";

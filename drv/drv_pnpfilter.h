@@ -11,14 +11,13 @@ class DrvPnpFilter {
 public:
     explicit DrvPnpFilter(CDatabase& a_database) : m_database(a_database) {}
 
-    // Returns a_deviceListXml, a <pnpchange> element, without the flatbed that belongs to the open
-    // scanner. Returns "" if no device remains.
+    // Removes the flatbed that belongs to the open scanner from a_deviceListXml, a <pnpchange>
+    // element, and returns the rest. Returns "" if no device remains. If this flatbed isn't built
+    // into the scanner, but connected as an accessory, all other devices are removed, too.
     //
-    // If this flatbed isn't built into the scanner, but connected as an accessory, all other
-    // devices are removed from the list, too.
-    //
-    // If the list reports that the flatbed has been disconnected, or connected again, the flatbed
-    // isn't removed. The function then also updates the flatbed's device file in the configuration.
+    // When the flatbed is disconnected or connected again, it isn't removed from the list, so that
+    // the front end learns of the change. The function then also updates the name of the flatbed's
+    // device file in the configuration.
     std::string RemoveUsedFlatbed(const std::string& a_deviceListXml);
 
 private:

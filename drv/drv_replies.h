@@ -24,8 +24,8 @@ public:
     {
         StoredReplies& kept = *ms_storedReplies;
         if (!kept.lock.try_lock()) {
-            // Another thread holds the lock. If this process was forked, that thread may not exist
-            // here.
+            // Another thread holds the lock. Don't wait for this thread: if the process was forked,
+            // the thread may not exist here, and the wait would never end.
             return;
         }
         for (Reply& reply : kept.replies) {

@@ -145,8 +145,8 @@ private:
         return WriteReply("nomemory");
     }
 
-    // Turns on a camera in a window, makes this window the current one, and sets its image format.
-    // If a step fails, the previous steps are undone.
+    // Turns on an unused window, makes it the current one, and sets its image format. If a step
+    // fails, undoes the previous steps.
     EOSSTS EnableNewWindow(const DbSetting& a_cameraEnable,
                            const CameraAndFormat& a_cameraAndFormat)
     {

@@ -15,6 +15,6 @@
 //         <target>component or product</target>
 //     </task>
 // The target "component" compiles labels.dbc and lookup.dbc. The target "product" also compiles
-// database.dbc. For "product", labels.dbc or lookup.dbc may be missing if the library already
-// contains the resource LABELS or LOOKUP.
+// database.dbc. It doesn't need labels.dbc if scancore.so already contains the resource LABELS, nor
+// lookup.dbc if scancore.so contains LOOKUP.
 extern "C" OS_EXPORT const char* DbcEntry(const char* a_task);

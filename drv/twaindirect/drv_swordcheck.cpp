@@ -225,8 +225,11 @@ static ESWORDSTATUS CheckStreams(CSwordAction& a_action)
 }
 
 // Returns the status of an action that isn't supported, such as "encryptionProfiles" if the library
-// for PDF/raster files is missing. If the task allows the driver to ignore "encryptionProfiles",
-// the "exception" values of the profiles in this action determine the status.
+// for PDF/raster files is missing.
+//
+// The task specifies for each part whether the driver may ignore it ("exception"). If the driver
+// may ignore the action, but not one of its encryption profiles, this profile determines the
+// status.
 static ESWORDSTATUS HandleUnsupportedAction(CSwordAction& a_action)
 {
     ESWORDSTATUS status = SwordHandleUnsupportedValue(a_action, a_action, "action");

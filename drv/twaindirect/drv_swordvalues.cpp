@@ -172,7 +172,7 @@ static int ConvertResolutionWord(const SwordConversionContext& a_context, const 
 {
     std::vector<SwordNamedValue> offered =
         GetOfferedValues(DB_ID_XRESOLUTION, a_context.camera, [](int) { return true; });
-    // The values have the same order as the resolutions for which they stand.
+    // A higher value stands for a higher resolution, so this sorts by resolution.
     std::ranges::sort(offered, {}, &SwordNamedValue::value);
     if (a_word.starts_with("closest")) {
         if (a_word != "closest" && a_word != "closestGreaterThan" && a_word != "closestLessThan") {
@@ -323,7 +323,8 @@ bool SwordFindAttributeSetting(CSwordAttribute& a_attribute)
 
 // ---- Values
 
-// Converts a value of the driver's own attributes. The keywords are the same as in <set>.
+// Converts the value of an attribute that this driver has added to TWAIN Direct. The keywords are
+// the same as in <set>.
 static bool ConvertDriverSpecificValue(const SwordConversionContext& a_context,
                                        CSwordValue& a_value)
 {

@@ -102,11 +102,11 @@ bool CDrvAssistant::InterceptScanOutput(EDEVSTS a_status, const char* a_reportXm
     return true;
 }
 
-// Returns true if an image or message from the scanner is for the front end. For a doubtful sheet,
-// the images, the end of the sheet and the question are for the assistant.
+// Returns true if an image or message from the scanner is for the front end. Everything about a
+// doubtful sheet is for the assistant: its images, the message that it has ended, and the scanner's
+// question to the user.
 //
-// Also updates m_sheetProgress. If the doubtful sheet has ended, the function reports this to the
-// assistant.
+// Also updates m_sheetProgress, and tells the assistant if the doubtful sheet has ended.
 bool CDrvAssistant::IsOutputForFrontEnd(EDEVSTS a_status, bool a_belongsToQuestion)
 {
     const OsGuard guard(m_lock);

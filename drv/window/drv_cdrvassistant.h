@@ -78,7 +78,7 @@ private:
     SheetProgress m_sheetProgress OS_GUARDED_BY(m_lock) = SheetProgress::NOTHING;
     bool m_hasProgram OS_GUARDED_BY(m_lock) = false;
     bool m_isReady OS_GUARDED_BY(m_lock) = false;
-    // XML elements to send when the assistant is ready.
+    // XML elements for the assistant, which are sent when it is ready.
     std::vector<std::string> m_queuedElements OS_GUARDED_BY(m_lock);
     std::vector<std::string> m_shownImages OS_GUARDED_BY(m_lock); // shown by the assistant
     std::string m_proposedAnswer OS_GUARDED_BY(m_lock); // the scanner's answer to the open question

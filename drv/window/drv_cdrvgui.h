@@ -26,15 +26,16 @@ public:
     // Allows the other functions to start the settings window's program when they need it. Call
     // this when a session begins.
     void AllowProgramStart();
-    // Starts the settings window's program, if there is one and it hasn't been started yet, even if
-    // the user has turned off messages. ShowUserMessage and ShowScanProgress start the program
-    // themselves, but only if the user wants to see the message.
+    // Starts the settings window's program if it hasn't been started yet. Does nothing if there is
+    // no such program. ShowUserMessage and ShowScanProgress also start the program, but only if the
+    // user wants to see the message.
     void Start();
     // Ends the settings window's program. It isn't started again before the next call of
     // AllowProgramStart.
     void Stop() { EndProgram(false); }
-    // Ends the settings window's program if the configuration requires a new one for each use
-    // (DB_CFGTAG_FORCE_GUI_BOUNCE). It is started again when it is needed.
+    // Call this when the settings window has been closed. Ends the window's program if the
+    // configuration value DB_CFGTAG_FORCE_GUI_BOUNCE is 1. The program is started again when it is
+    // needed.
     void Bounce();
 
     // Starts the settings window's program if it isn't running, and waits up to 5 seconds until it
@@ -59,9 +60,9 @@ public:
     // returns false if it isn't shown, for example because another question is open, or because the
     // user has turned off such messages.
     bool ShowUserMessage(const DrvUiMessage& a_message);
-    // Closes the dialog a_dialog, with the message that it shows.
+    // Closes a dialog that ShowUserMessage or ShowScanProgress has opened.
     void CloseDialog(EDEVDLG a_dialog);
-    // Returns true while the user hasn't answered a question yet.
+    // Returns true while a question is waiting for the user's answer.
     bool IsQuestionOpen();
     // Waits until the user has answered the open question, if there is one.
     void WaitForUserAnswer();
@@ -76,9 +77,9 @@ public:
     void ResetForNextScan();
     // Returns true if the user has canceled the scan.
     bool IsScanCanceled();
-    // Returns false for the first call during a scan, then true. Use this for errors that many
-    // images of a scan may have, to report them only once. Always returns false while the settings
-    // window's program hasn't been started.
+    // Returns false for the first call during a scan, then true. Use this to show only the first
+    // error message of a scan, because many images may have errors. Always returns false while the
+    // settings window's program hasn't been started.
     bool TestAndSetErrorShown();
     // Scans sheets from which the scanner learns a custom color. Returns true if the scanner has
     // learned the color. If there is no program for the settings window, returns false without a
@@ -96,13 +97,15 @@ public:
     // Returns true if the settings window's program has been started. Otherwise,
     // CancelWindowOperationsAndWait isn't needed.
     bool HasStartedProgram();
-    // Returns true while a command of the settings window is being executed. The command may have
-    // released the task lock while it waits for the user or the scanner.
+    // Returns true while a command of the settings window is being executed. This is possible even
+    // if the caller holds the task lock, because such a command releases the lock while it waits
+    // for the user or the scanner.
     bool IsWindowCommandRunning();
-    // Waits for a_durationMs milliseconds, for example between two queries of the scanner. If a
-    // command of the settings window calls this function, the task lock is released in the
-    // meantime. Other callers keep the lock. Returns false if a command of the settings window
-    // should end, because the window's program has exited.
+    // Waits for a_durationMs milliseconds, for example between two queries of the scanner.
+    //
+    // If a command of the settings window calls this function, the task lock is released in the
+    // meantime. The function then returns false if the window's program has exited, because the
+    // command should end. Other callers keep the lock, and the result is always true.
     bool SleepAllowingTasks(int a_durationMs);
 
 private:

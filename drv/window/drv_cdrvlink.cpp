@@ -45,7 +45,7 @@ void CDrvLink::Stop(std::string_view a_exitElements)
 {
     constexpr int timeout = 70'000; // milliseconds; a command may still be running
     if (m_state == State::CONNECTED && !a_exitElements.empty()) {
-        // If this fails, the program still notices that its channels are closed.
+        // Ignore errors, because a program that doesn't exit is terminated.
         OsCatchExceptions([&] { QueueMessage(std::string(a_exitElements)); }, 0);
         m_isExitRequested = true;
     }

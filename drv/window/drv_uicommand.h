@@ -45,8 +45,8 @@ struct DrvUiRequest {
     OsXmlNode task; // the complete task, which may contain other commands
 };
 
-// The parts of the driver that the handlers of commands use. Callers must hold the driver's task
-// lock, except for functions whose comments say that they are thread-safe.
+// The parts of the driver that the handlers of commands use. Handlers that don't hold the driver's
+// task lock (see DrvUiCommand) may only call functions that are marked as thread-safe.
 struct DrvUiParts {
     CDriver& driver;
     CDatabase& database;
@@ -77,8 +77,9 @@ public:
     // closed, or because a_needsScanner is true and a scan is running. The function has then
     // already replied to the command.
     //
-    // A preview that is already shown doesn't count as a running scan. If a_needsScanner is true,
-    // the function ends the scan of this preview.
+    // The scan of a preview only ends after the window has loaded the image. If a_needsScanner is
+    // true and the preview is already shown, the function ends this scan instead of refusing the
+    // command.
     bool RefuseIfClosedOrScanning(const DrvUiRequest& a_request, bool a_needsScanner);
 
 protected:

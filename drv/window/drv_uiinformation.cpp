@@ -130,7 +130,7 @@ public:
         if (reply.elements.empty()) {
             return SendStatusReply(a_request, DRV_STS_FAIL);
         }
-        // The reply already contains a status.
+        // Don't use SendStatusReply, because the component's reply already contains a status.
         m_gui.SendReplyToProgram(a_request.id, reply.elements);
     }
     // Passes the complete task to CDbSorter, because all commands in this task are about sorting.

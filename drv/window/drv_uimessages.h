@@ -66,7 +66,7 @@ public:
     EDBINFOBUTTON AskAndWait(const DrvUiMessage& a_message);
     // Asks a question without waiting for the answer. Returns false if the question can't be shown.
     bool AskWithoutWaiting(const DrvUiMessage& a_message);
-    // Returns true while the user hasn't answered the question yet.
+    // Returns true while a question is waiting for the user's answer.
     bool IsAnswerPending();
     // Waits for the answer if a question is open.
     void WaitForAnswer();

@@ -34,11 +34,13 @@ struct DrvUiMessageRow {
     EDEVMSG message;
     Kind kind = UPDATE;
     const char* type = "";
-    // If the user wants to see one of these kinds, the dialog is opened before the message is sent.
+    // The message is sent if the user wants to see one of `kindsThatShowMessage` (DRVUIWANTED). If
+    // its dialog isn't open yet, the dialog is only opened if the user wants to see one of
+    // `kindsThatOpenDialog`.
     unsigned kindsThatOpenDialog = DRV_UIWANTED_ALWAYS;
-    unsigned kindsThatShowMessage = DRV_UIWANTED_ALWAYS; // kinds of this message (DRVUIWANTED)
-    const char* label = nullptr;                         // null: the text of the DrvUiMessage
-    const char* buttons = nullptr;                       // null: the buttons of the DrvUiMessage
+    unsigned kindsThatShowMessage = DRV_UIWANTED_ALWAYS;
+    const char* label = nullptr;        // null: the text of the DrvUiMessage
+    const char* buttons = nullptr;      // null: the buttons of the DrvUiMessage
     EDEVDLG dialog = DEV_DLG_UNDEFINED; // only for this dialog; such rows must come first
     bool showsRemainingTime = false;    // the message shows the remaining time
 };

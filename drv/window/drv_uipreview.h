@@ -38,9 +38,9 @@ public:
     // If a_replyToTaskId is 0, the image isn't a reply. The image file exists until EndPreviewScan
     // is called.
     //
-    // If the scan fails, the function turns off the preview mode. Exception: the mode stays on if
-    // a_keepsPreviewMode is true and the preview should have been created from the last scanned
-    // sheet.
+    // A preview shows a new sheet, or is created again from the last scanned sheet. If this fails
+    // for a new sheet, the function turns off the preview mode. For the last scanned sheet, it does
+    // so only if a_keepsPreviewMode is false.
     void ScanPreview(int64_t a_replyToTaskId, bool a_keepsPreviewMode = false);
     // Ends the scan of the preview. Call this when the window has loaded the image or doesn't need
     // it.

@@ -27,9 +27,8 @@ public:
         if (!CheckIdOrFail("profile", arguments, a_request)) {
             return;
         }
-        // The command has two forms. Either <text> contains the old name of the profile and
-        // <filename> the new name, or <text> contains the new name, and the command may also
-        // contain a picture.
+        // The command renames the current profile. It contains either the old name in <text> and
+        // the new name in <filename>, or the new name in <text> and possibly a new picture.
         const std::string name = a_request.command["filename"].Text();
         const bool isOldFirst = !name.empty() && arguments.text == GetCurrentProfileName();
         ReplyWithProfiles(a_request, isOldFirst

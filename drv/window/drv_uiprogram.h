@@ -16,6 +16,8 @@ struct DrvUiProgram {
 
 // Returns the path of the program. This is a_defaultPath, unless the environment or the
 // configuration specifies another path. Returns "" if the program doesn't exist or has been turned
-// off, for example with the path "none". If the path begins with "*", the driver must not start the
-// program itself, but only wait for it.
+// off, for example with the path "none".
+//
+// If the path begins with "*", somebody else starts the program. The driver then only waits until
+// the program connects.
 std::string DrvFindUiProgramPath(const DrvUiProgram& a_program, const std::string& a_defaultPath);

@@ -28,7 +28,7 @@ public:
     void MarkProfilesAsChanged() { m_areProfilesChanged = true; }
 
     // Returns a complete report: the registered settings with their values, possible values and
-    // access, and also the windows, profiles and logs.
+    // access, the windows of the cameras, the profiles, and the scanner's log.
     std::string CreateFullReport() { return CreateFullReport(m_registeredIds); }
     // Like CreateFullReport, but for the settings with the keywords a_keywords instead of the
     // registered settings.
@@ -41,8 +41,8 @@ public:
     // Returns the keywords that were unknown in the last call of CreateFullReportForSettings. If
     // there were none, returns the registered keywords for which the current camera has no setting.
     std::string ReportUnknownKeywords();
-    // Returns the folders for profiles and the current profile. If profiles have changed, the
-    // report contains all profiles.
+    // Returns the current profile, and the paths of the folders for profiles. If profiles have
+    // changed, returns all profiles instead of only the current one.
     std::string ReportProfiles();
     std::string ReportLog();           // the scanner's log that the user has selected
     std::string ReportDebugSettings(); // the settings for debugging

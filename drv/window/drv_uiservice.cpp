@@ -58,9 +58,10 @@ public:
     {
         ReplyWithResult(a_request, m_device.Calibration().Run());
     }
-    // Called as soon as <calibrateend> arrives, because <calibratebegin> may still be waiting for a
-    // sheet.
+    // Called as soon as <calibrateend> arrives, because <calibratebegin> may still be running and
+    // waiting for a sheet.
     void CancelCalibration(const DrvUiRequest&) { m_device.Calibration().Cancel(); }
+    // Called when the commands before <calibrateend> have ended.
     void EndCalibration(const DrvUiRequest& a_request)
     {
         m_isCalibrating = false;

@@ -104,8 +104,8 @@ private:
             return;
         }
         m_database.NotifyResetAll();
-        // If the user is asked and declines, the preview is turned off. This changes a setting,
-        // which is then sent to the window.
+        // This turns off the preview mode if the user doesn't want a new preview. The window must
+        // then get the changed setting.
         m_preview.UpdatePreviewIfNeeded();
         const std::string changes = m_reports.ReportValueChanges();
         if (!changes.empty()) {

@@ -49,10 +49,9 @@ constexpr Condition s_isForced = [](const SettingChange& a_change) {
 constexpr Condition s_showsDetails = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically || a_change.isHighQuality;
 };
-// Returns true if the user must be asked when another camera is selected (DB_ID_WINDOWBIN). If
-// previews are updated automatically, the user is only asked before the rear side of a sheet on the
-// flatbed is scanned, because the user must first turn over the sheet. For previews with high
-// quality, the user isn't asked even then.
+// Used when another camera is selected. The user must turn over a sheet on the flatbed before its
+// rear side is scanned, so the user is asked even if previews are updated automatically. This
+// doesn't apply to previews with high quality.
 constexpr Condition s_asksBeforeOtherCamera = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically ||
            (!a_change.isHighQuality && DbIsRearBin(DbGetBin(a_change.value)) &&

@@ -54,10 +54,9 @@ const COsJsonImpl::Property* COsJsonImpl::Find(std::string_view a_path) const
     return FindInSiblings(root->type == OS_JSON_OBJECT ? root->child : root, a_path);
 }
 
-// Finds a value by its path, such as "name[2].key". The first part of the path selects a value from
-// a_firstSibling and its siblings. Each further part selects a child of the value that has been
-// found so far. The elements of an array have no names. If such an element is an array itself, a
-// part such as "[2]" selects one of its elements.
+// Finds a value by its path, such as "name[2].key". The first part of the path selects
+// a_firstSibling or one of its siblings, and each further part selects a child of the value that
+// has been found so far. If an array contains another array, the path looks like "name[2].[0]".
 const COsJsonImpl::Property* COsJsonImpl::FindInSiblings(const Property* a_firstSibling,
                                                          std::string_view a_path) const
 {

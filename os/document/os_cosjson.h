@@ -46,8 +46,8 @@ public:
     // a_count objects, or all if a_count is 0. The search ends at the first element that isn't an
     // object. Returns the index of the object, or -1 if there is none.
     int FindKey(const char* a_path, unsigned a_start, unsigned a_count);
-    // Finds an object like FindKey, and copies the value of its member like Get. Returns the index
-    // of the object, or -1 on failure.
+    // Searches an array like FindKey. If an object has the member, copies the value of this member
+    // to a_out, like Get. Returns the index of the object, or -1 on failure.
     int FindGet(const char* a_path, unsigned a_start, unsigned a_count, char* a_out, size_t a_size,
                 EPROPERTYTYPE* a_type = nullptr, bool a_logMissing = false,
                 size_t* a_length = nullptr);

@@ -31,7 +31,5 @@ private:
     const Property* FindInSiblings(const Property* a_firstSibling, std::string_view a_path) const;
 
     OsJsonTree m_tree;
-    // True if EditMakeString is allowed (see COsJson::Load). Despite the name, there is no list:
-    // EditMakeString writes the values of m_tree, because no function can change the document.
-    bool m_isMakeStringAllowed = false;
+    bool m_isMakeStringAllowed = false; // EditMakeString is allowed (see COsJson::Load)
 };

@@ -198,10 +198,11 @@ public:
                             const char* a_key, const char* a_secondKeyTag);
 
     // Pack converts an XML text to the compact format of the scan history, and Unpack converts it
-    // back. Attributes are lost. a_dictionary contains frequent names and values. Each of them ends
-    // with a NUL, and the last one is an empty string. a_dictionary may be null, but must be the
-    // same for both functions. a_indent is the number of tabs before the root element. The caller
-    // must release *a_out with OsMemFree.
+    // back. Attributes are lost. The caller must release *a_out with OsMemFree.
+    //
+    // a_dictionary contains frequent names and values. Each of them ends with a NUL, and the last
+    // one is an empty string. a_dictionary may be null, but must be the same for both functions.
+    // Unpack writes a_indent tabs before the root element.
     static bool Pack(unsigned char** a_out, unsigned* a_outLength, const char* a_xml,
                      const char* a_dictionary);
     static bool Unpack(char** a_out, const unsigned char* a_packed, unsigned a_length,

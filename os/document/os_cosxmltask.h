@@ -73,9 +73,9 @@ public:
     bool IsError(bool a_clear);
     void Clear();
 
-    // The following functions change a complete task. SetTaskBuffer copies a task from another
-    // source into this object; it returns 0 on success, and 1 on failure.
+    // Replaces the text by a_text, a complete task. Returns 0 on success, and 1 on failure.
     int SetTaskBuffer(const char* a_text);
+    // SetId changes the id of the task, and SetReplyId the id of the task that it replies to.
     void SetId(int64_t a_id);
     void SetReplyId(int64_t a_replyId);
     // Updates the length in the start tag, after a caller has changed the text in the buffer.

@@ -84,7 +84,8 @@ void OsXmlTaskText::StartNonTask(const char* a_name, int a_depth)
     AppendTagLine(m_depth, "<", a_name);
 }
 
-// The length of the text includes the NUL at its end, because such documents are stored with it.
+// Ends a document that isn't a task. The NUL at the end is part of such a document, so Size counts
+// it.
 void OsXmlTaskText::FinalizeNonTask(const char* a_name)
 {
     if (a_name == nullptr) {

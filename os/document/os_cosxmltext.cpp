@@ -38,8 +38,7 @@ static std::basic_string_view<Char> FindTextBetween(std::basic_string_view<Char>
     return end == a_xml.npos ? std::basic_string_view<Char>() : a_xml.substr(0, end);
 }
 
-// Copies the text between a_start and a_end to a_out. Returns a_resultIfMissing if a_start or a_end
-// isn't found, and 0 after any other error.
+// Implements COsXml::GetContent. Returns a_resultIfMissing if a_start or a_end isn't found.
 template <class Char>
 static int CopyTextBetween(const Char* a_xml, const Char* a_start, const Char* a_end, Char* a_out,
                            size_t a_size, bool a_stripCdata, int a_resultIfMissing)

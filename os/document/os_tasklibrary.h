@@ -11,9 +11,8 @@
 
 #include "os/file/os_cosfile.h"
 
-// A shared library that processes tasks. The library may crash or hang. The owner of an
-// OsTaskLibrary needs a lock, so that only one thread at a time uses the object. Only IsTaskRunning
-// may be called without this lock.
+// A shared library that processes tasks. The owner of an OsTaskLibrary needs a lock, so that only
+// one thread at a time uses the object. Only IsTaskRunning may be called without this lock.
 class OsTaskLibrary {
 public:
     EOSSTS Load(const std::string& a_path) { return m_file.SharedLibraryLoad(a_path.c_str()); }

@@ -78,9 +78,8 @@ public:
     // can be read with GetHeaderData and GetImageData, and copied with Save. a_embedIccProfile
     // applies only to TIFF files with a single page.
     //
-    // Set a_skipHeaderCheck to true to write a JFIF file without checking the header of the image
-    // data. The argument has no other effect, but a_isTemporary and a_keepMapped must then be
-    // false.
+    // a_skipHeaderCheck applies only to JFIF files: if it is true, the header of the image data
+    // isn't checked. Don't combine it with a_isTemporary or a_keepMapped.
     //
     // The last four arguments apply only to PDF/raster files. If a page can't be signed or
     // encrypted as requested, the function fails. If a_signAsConfigured is true and

@@ -113,8 +113,8 @@ private:
     // and the image data follow.
     uint64_t m_pageOffset = 0;
     uint64_t m_headerBytes = 0;
-    // The file that Open has read, and the offset of its image data. Create uses this offset if its
-    // image data are in the same file.
+    // The file that Open has read, and the offset of the image data in this file. Create needs the
+    // offset if it copies the image from the same file.
     std::string m_openedFile;
     uint64_t m_openedOffset = 0;
     std::string m_temporaryFile; // the temporary file, which Close deletes; empty: none

@@ -126,8 +126,8 @@ uint64_t FindOffsetOfNextPageLink(COsFile* a_file, uint64_t a_fileSize)
         if (!ReadNumberAt(a_file, link, &next)) {
             return 0;
         }
-        // In the last directory, this number is 0. Earlier versions of the library wrote the offset
-        // of a page that doesn't exist.
+        // In the last directory, this number is 0. Earlier versions of this library wrote an offset
+        // after the end of the file instead.
         if (next == 0 || next >= a_fileSize) {
             return link;
         }

@@ -9,15 +9,14 @@
 #include "os/image/os_cosimage.h"
 
 // Returns the number at the beginning of a_text, such as 300 for "300_dpi". Returns 0 if there is
-// no number, or if the number is too large. IsDescriptionValid rejects images whose size or
-// resolution is 0.
+// no number, or if the number is too large.
 uint32_t OsParseLeadingNumber(std::string_view a_text);
 
 struct OsReportImage {
-    // Parse reads a <reportimage> element. IsDescriptionValid returns true if the description is
-    // complete, if the compression is possible for the pixel format, and if a_imageDataBytes, the
-    // number of available bytes, is large enough. Both functions log errors.
+    // Reads a <reportimage> element.
     EOSSTS Parse(const char* a_text);
+    // Returns true if the description is complete, the compression is possible for the pixel
+    // format, and a_imageDataBytes, the number of available bytes, is large enough.
     bool IsDescriptionValid(size_t a_imageDataBytes) const;
     // Returns the description as a <reportimage> element.
     std::string ToXml() const;
@@ -38,7 +37,7 @@ struct OsReportImage {
     uint32_t bytes = 0;      // size of the image data
 
 private:
-    // If `width` or `height` is wrong by one pixel, corrects them, so that they match `bytes`. Only
-    // for uncompressed images.
+    // Corrects `width` and `height` of an uncompressed image if they are wrong by one pixel, so
+    // that they match `bytes`.
     void CorrectRoundedSize();
 };
