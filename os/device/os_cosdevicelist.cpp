@@ -12,8 +12,9 @@
 
 namespace {
 
-// Copies the field a_source of a record to a_target if it isn't empty. An array is empty if its
-// first element is 0. Only SCSI inquiries are always copied, because a valid one can begin with 0.
+// Copies a_source, a field of a record, to a_target. Does nothing if a_source is empty. An array is
+// empty if its first element is 0. SCSI inquiries are always copied, because a valid inquiry can
+// begin with 0.
 template <class T>
 void Merge(T& a_target, const T& a_source)
 {

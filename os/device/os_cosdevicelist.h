@@ -19,8 +19,8 @@ using OsDeviceListener = std::function<void(const OsUsbFind& a_device)>;
 struct OsDeviceListForm {
     bool isPnpList = false;  // use the format of pnp.list, not that of the scanner service
     std::string folder = {}; // only write the devices of this model; empty: of all models
-    // Omit the static addresses of a model for which the list also contains a scanner without a
-    // static address. This applies only to the model of the first such scanner.
+    // Search the list for the first record without a static address, and omit all records of the
+    // same model that have a static address.
     bool omitsStaticIpOfFoundModel = false;
     bool refreshesStaticIp = false; // decide again whether to list the host name or the address
     bool isRawIpv4 = false;         // for static addresses, omit the host names
@@ -38,8 +38,8 @@ public:
     // Returns a copy of the first record that matches a_device. a_criterion defines what has to
     // match.
     std::optional<OsUsbFind> Find(const OsUsbFind& a_device, OsSame a_criterion = OsSame::ENTRY);
-    // Calls a_change with the first record that matches a_device, while the list is locked. Returns
-    // false if no record matches.
+    // Calls a_change with the first record that matches a_device (see OsSame::ENTRY). The list is
+    // locked during the call. Returns false if no record matches.
     bool Change(const OsUsbFind& a_device, const std::function<void(OsUsbFind&)>& a_change);
     // Returns an object for iterating over the records. The list stays locked as long as this
     // object exists, so don't call functions that lock the list in the loop:
@@ -116,9 +116,10 @@ public:
     // ms_isUpdateFileArmed is false.
     //
     // If a_list is null, deletes the file a_name, or all files that match the pattern a_name. If
-    // a_name contains ".pnp.list", also calls ClearUserPnpListFiles. In this case, the scanners in
-    // a_online that belong to the model of a deleted list and have a static address are marked as
-    // offline. a_online may be null.
+    // a_name contains ".pnp.list", also does the following:
+    // - Calls ClearUserPnpListFiles.
+    // - Marks a scanner in a_online as offline if it has a static address and the list of its model
+    //   is deleted. a_online may be null.
     //
     // a_function and a_line are written to the log.
     static EOSSTS UpdateFile(const char* a_name, COsDeviceList* a_list,
@@ -172,9 +173,11 @@ private:
 
 // Writes a <device> element to a_buffer, which can be passed to COsUsb::PnpAdd. The element
 // describes the record a_device. If a_device is null, it describes a USB device with the values of
-// the other arguments, each of which may be null. If COsDeviceList::CreateDeviceList omits
-// a_device, the buffer receives an empty text. Returns false if the element doesn't fit into the
+// the other arguments, each of which may be null. Returns false if the element doesn't fit into the
 // buffer.
+//
+// Writes an empty string if a_device is a record that device lists don't contain (see
+// COsDeviceList::CreateDeviceList).
 OS_EXPORT bool BuildPnpListEntry(char* a_buffer, unsigned a_size, const OsUsbFind* a_device,
                                  const char* a_model, const char* a_friendlyName,
                                  const char* a_deviceType, const char* a_deviceFileName,

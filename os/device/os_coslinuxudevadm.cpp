@@ -135,7 +135,8 @@ void COsLinuxUdevadm::RequestNicListUpdate()
     m_udevadm.SpawnReadCancel();
 }
 
-// Returns false if no line was read. If a line is too long, returns its beginning.
+// Reads a line from the output of udevadm. If the line is too long, *a_line receives only its
+// beginning. Returns false if no line was read.
 bool COsLinuxUdevadm::ReadLine(std::string* a_line, int a_timeoutMs)
 {
     unsigned char line[512];
@@ -175,8 +176,8 @@ bool COsLinuxUdevadm::Listen()
             return false;
         }
     } while (!line.starts_with("UDEV - "));
-    // From here on udevadm reports every change. So no device is missed: it is either in the list
-    // of connected devices or reported as an event.
+    // udevadm now reports every change. The connected devices are listed after this, so that no
+    // device is missed.
     OsUsbDevicesByPort present;
     if (m_isUsb) {
         present = OsGetConnectedUsbDevices(m_supportedDevices);
@@ -188,8 +189,8 @@ bool COsLinuxUdevadm::Listen()
     }
     m_thread.ReportReady(OS_STS_SUCCESS);
     if (!m_isUsb) {
-        ReportMissedChanges(
-            OsGetNetworkInterfaces()); // after ReportReady, since listing networks takes long
+        // This is done after ReportReady, because listing wireless networks takes long.
+        ReportMissedChanges(OsGetNetworkInterfaces());
     }
     OsUdevEventParser events(m_isUsb, std::move(present));
     OsUsbFind device;
@@ -231,9 +232,9 @@ void COsLinuxUdevadm::ReportMissedChanges(std::vector<OsUsbFind> a_connectedDevi
     ReportDeviceChanges(std::move(a_connectedDevices));
 }
 
-// Adds a device to a_list or removes it. Returns false if a connected device is in the list
-// already, and needn't be reported again. This happens if the device is connected while the monitor
-// starts, because it is then detected twice.
+// Adds a_device to a_list if it was connected, and removes it if it was disconnected. Returns false
+// if a connected device is already listed. This happens if the device is connected while the
+// monitor starts, because the device is then detected twice.
 //
 // Devices of the same model without serial numbers can't be distinguished. Such a device is always
 // added, so it may be listed twice.

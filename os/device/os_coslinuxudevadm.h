@@ -60,7 +60,8 @@ public:
     bool MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list = nullptr,
                       OsDeviceListener a_listener = nullptr);
     void MonitorStop();
-    // Updates the wireless networks in the file "nic.list". Returns immediately.
+    // Makes the monitor's thread update the wireless networks in the file "nic.list". Doesn't wait
+    // for this update.
     void RequestNicListUpdate();
 
 private:

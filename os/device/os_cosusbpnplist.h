@@ -29,9 +29,9 @@ public:
     // are none: devices that were connected or disconnected, and pressed buttons. The first call
     // returns all listed devices as connected.
     //
-    // If a_includesScanners is false, feeders are never returned as connected or disconnected, but
-    // their pressed buttons are returned. In this case, the first call returns the changes since
-    // Open, and the file is only read if it has changed.
+    // If a_includesScanners is false, connected and disconnected feeders are omitted, but not
+    // flatbeds and pressed buttons. In this case, the first call returns only the changes since
+    // Open.
     EOSSTS Poll(std::string* a_change, bool a_includesScanners = true);
     // Appends the listed devices to a_devices. If a_skipsThisProcess is true, omits the entries of
     // this process.

@@ -15,8 +15,8 @@
 struct OsDeviceXmlElement {
     const char* name;
     // The connections for which this element exists, as a combination of EOSUSBWIRE. The element is
-    // then inside that of the connection, such as <usb>. If `wires` is 0, the element is directly
-    // inside the <device>.
+    // inside the element of the connection, such as <usb>. If `wires` is 0, the element doesn't
+    // depend on the connection and is directly inside the <device>.
     unsigned wires;
     bool isCdata;                                    // always written as a CDATA section
     std::string (*write)(const OsUsbFind& a_device); // null: written by other code

@@ -192,8 +192,7 @@ try {
     const std::string text = CreateDeviceList(*a_list, a_form);
     const std::string content = OsRemoveWhiteSpace(text);
     const std::string path = OsServiceFilePath("lists", name);
-    // The file needn't be written if its content would be the same, unless the file was deleted, or
-    // emptied when the service started.
+    // Don't write the same content again, unless the file has been deleted or emptied since.
     std::error_code error;
     if (content == file.content && std::filesystem::file_size(path, error) > 0 && !error) {
         return OS_STS_SUCCESS;

@@ -45,9 +45,9 @@ static std::string CreateXmlHandler(const char* a_name, const char* a_handler, u
            a_inside + "</" + a_name + ">";
 }
 
-// Returns the part of the template for the elements that describe the connection a_wire, such as
-// those inside <usb>. If a_wire is 0, returns the part for the elements that don't depend on the
-// connection. The template tells OsXmlCallHandlers which function to call for which element.
+// Returns XML that tells OsXmlCallHandlers which handler to call for which element. Contains the
+// elements that describe the connection a_wire, such as those inside <usb>. If a_wire is 0,
+// contains the elements that don't depend on the connection.
 static std::string CreateElementHandlers(unsigned a_wire)
 {
     std::string handlers;

@@ -166,9 +166,8 @@ std::string COsDeviceList::CreateDeviceList(const OsUsbFind& a_device,
 std::string COsDeviceList::CreateDeviceList(COsDeviceList& a_list, const OsDeviceListForm& a_form)
 {
     std::vector<OsUsbFind> devices;
-    // If a_form.omitsStaticIpOfFoundModel is true, this is the model of the first device without a
-    // static address. A scanner of this model was found without its static address, so the static
-    // addresses of the model are omitted.
+    // The model whose static addresses are omitted (see
+    // OsDeviceListForm::omitsStaticIpOfFoundModel). Empty if there is none.
     std::string found;
     for (const OsUsbFind& device : a_list.Walk()) {
         devices.push_back(device);

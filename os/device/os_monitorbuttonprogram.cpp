@@ -91,9 +91,8 @@ bool OsStartButtonProgramAsUser(const std::string& a_buttonXml, uid_t a_user)
         return false;
     }
     const std::optional<OsUser> user = changesUser ? OsUser::Find(a_user) : std::nullopt;
-    // Remove the variables that contain the <arguments> text of the scanner service, such as its
-    // folders. If the program opens a driver, that driver needs the profiles and the imaging
-    // component of its own model.
+    // Remove the environment variables with the folders of the scanner service. If the program
+    // opens a driver, this driver must use the folders of its own model.
     std::vector<std::string> environment = COsCfg::ChildEnvironment();
     std::erase_if(environment, [](const std::string& a_variable) {
         return a_variable.starts_with("TAV_OSSERVICESARGUMENTS");

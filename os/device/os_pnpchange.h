@@ -10,9 +10,9 @@ bool OsIsPnpEntry(const std::string& a_text);
 // Returns a <device> element without its events and without its end tag.
 std::string OsGetTextBeforePnpEvents(const std::string& a_entry);
 
-// Compares two states of pnp.list, each of which contains the entries by slot. Returns a
-// <pnpchange> element with the devices that were connected or disconnected, or whose buttons were
-// pressed. Returns an empty string if there are none.
+// Compares two states of pnp.list. Each vector contains the texts of all slots of the file (see
+// OsSlotFile). Returns a <pnpchange> element with the devices that were connected or disconnected,
+// or whose buttons were pressed. Returns an empty string if there are none.
 //
 // a_reportedSlots stores which slots were already reported as connected, so that they aren't
 // reported again. Pass the same vector to each call. If a_includesScanners is false, feeders are

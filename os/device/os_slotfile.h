@@ -73,8 +73,8 @@ private:
     EOSSTS ReadHeader(uint64_t a_fileSize);
     EOSSTS WriteAt(uint64_t a_fileOffset, const std::string& a_text);
     EOSSTS Write(unsigned a_firstSlot, unsigned a_slotCount, const std::string& a_text);
-    bool TryLockSlots(unsigned a_firstSlot,
-                      unsigned a_slotCount); // locks all of these slots, or none
+    // Locks all of these slots, or none.
+    bool TryLockSlots(unsigned a_firstSlot, unsigned a_slotCount);
     void Unlock(unsigned a_firstSlot, unsigned a_slotCount);
     EOSSTS ClearAndUnlockSlots(unsigned a_firstSlot, unsigned a_slotCount);
     void SetOwnSlots(unsigned a_firstSlot, unsigned a_slotCount);

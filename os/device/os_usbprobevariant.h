@@ -25,8 +25,8 @@ public:
     // settings with which the device will be opened, which can request a simulated scanner.
     EOSSTS RegisterDevicesForProbe(const char* a_deviceListXml, const char* a_settingsXml);
     virtual void SetOpenUsb(COpenUsb*) {}
-    // Searches for devices and chooses a scanner. Returns OS_STS_NOTHING if there is no scanner,
-    // even if a flatbed was found.
+    // Searches for devices and chooses a scanner. Returns OS_STS_NOTHING if nothing was found, or
+    // only flatbed accessories.
     EOSSTS Probe();
     bool IsSimulation();
     // Returns true if the chosen scanner is connected. *a_device receives its current record;

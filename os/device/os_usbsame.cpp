@@ -45,8 +45,8 @@ static bool CanBeSameNetwork(const OsUsbFind& a_known, const OsUsbFind& a_device
                                           strcmp(a_known.ssid.hex, a_device.ssid.hex) == 0);
 }
 
-// The name of the device file is only compared if both records contain one. Records that come from
-// the system contain none, but those of a model may contain one.
+// Compares the records like OsSame::ENTRY. The names of the device files are only compared if both
+// records contain one, because the system doesn't report these names.
 static bool MatchesEntry(const OsUsbFind& a_known, const OsUsbFind& a_device)
 {
     return (a_device.eosusbwire == OS_USBWIRE_UNDEFINED ||

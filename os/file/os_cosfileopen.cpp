@@ -22,8 +22,10 @@ struct OpenMode {
 };
 
 // The flags for each EOSFILEACCESS (row) and EOSFILEOPEN (column). If OpenMode::name begins with
-// "w", Open truncates the file. OS_FILEACCESS_READ never creates a file. Together with CREATE or
-// TEMPORARY, it also fails if the file is write-protected.
+// "w", Open truncates the file.
+//
+// With OS_FILEACCESS_READ (the first row), Open never creates a file. Nevertheless, CREATE and
+// TEMPORARY require the permission to write to the file.
 constexpr OpenMode s_modes[3][4] = {
     // CREATE                   EXISTING           ALWAYS                    TEMPORARY
     {{"r+", O_RDWR}, {"r", O_RDONLY}, {"r", O_RDONLY}, {"r+", O_RDWR}},

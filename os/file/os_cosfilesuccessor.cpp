@@ -16,11 +16,12 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Returns the absolute path of the file or folder to replace, because the program may change its
-// current folder before Commit. If a_target is a trusted symbolic link to a file (see
-// OsHasUntrustedLink), returns the path of that file, so that the link isn't replaced. Doesn't
-// resolve any other links, because the permissions of a new file depend on its path
-// (OsSetSharedFileMode).
+// Returns the path of the file or folder to replace. If a_target is a trusted symbolic link to a
+// file (see OsHasUntrustedLink), returns the path of that file, so that the link isn't replaced.
+// Otherwise keeps all links in the path, because OsSetSharedFileMode chooses the permissions of a
+// new file by its path.
+//
+// The path is absolute, because the program may change its current folder before Commit.
 std::string GetPathToReplace(const std::string& a_target, bool a_isFile)
 {
     char resolved[PATH_MAX];

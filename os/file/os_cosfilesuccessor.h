@@ -35,11 +35,12 @@ public:
     // function only for folders, because Commit does the same for files.
     bool CopyPermissions() const;
 
-    // Replaces the old version with the new version. If a_overwrite is false and the target is a
-    // file that exists, it isn't replaced, and the function returns OS_STS_ALREADYEXISTS.
+    // Replaces the old version with the new version, and waits until the data is on the disk. If
+    // a_overwrite is false, an existing file isn't replaced, and the function returns
+    // OS_STS_ALREADYEXISTS.
     //
-    // If a_flush is false, the function doesn't wait until the data is on the disk, and always
-    // replaces an existing file.
+    // If a_flush is false, the function doesn't wait for the disk. It then ignores a_overwrite, and
+    // always replaces an existing file.
     EOSSTS Commit(bool a_overwrite = true, bool a_flush = true);
 
 private:

@@ -10,8 +10,8 @@
 // Reads a_count bytes, or fewer if the file ends before that. *a_read receives the number of bytes.
 // Returns false and sets errno after an error.
 bool OsReadAll(int a_fd, void* a_buffer, size_t a_count, size_t* a_read);
-// Truncates a file to 0 bytes. Does nothing for a device. Returns false and sets errno after an
-// error.
+// Truncates a file to 0 bytes. Does nothing for a device file, such as /dev/null. Returns false and
+// sets errno after an error.
 bool OsTruncateFile(int a_fd);
 // Closes the file. Returns false and sets errno if written data could not be stored. Returns true
 // if no file is open.

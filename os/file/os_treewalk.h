@@ -36,9 +36,10 @@ public:
     // Visits the files and folders in no particular order. Follows symbolic links, unless a link
     // leads back to a folder that contains it. Skips files that are deleted during the walk.
     //
-    // Returns OS_STS_FILENOTFOUND if the parent folder in `pattern` doesn't exist, or if nothing
-    // matches the wildcards. There are two exceptions, for which it returns OS_STS_SUCCESS: "*" in
-    // an empty folder, and a file that doesn't exist if `pattern` contains no wildcards.
+    // Returns OS_STS_FILENOTFOUND if the parent folder in `pattern` doesn't exist, or if `pattern`
+    // contains wildcards and nothing matches them. These cases aren't errors:
+    // - `pattern` contains no wildcards, and the file doesn't exist.
+    // - The last part of `pattern` is "*", and the folder is empty.
     EOSSTS Run();
     // Returns the error for the first file or folder that could not be read, or OS_STS_SUCCESS.
     // Such files and folders are skipped and don't end the walk.

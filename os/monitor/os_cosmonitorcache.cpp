@@ -102,13 +102,12 @@ void COsMonitorCache::MonitorUntilReplaced()
     }
 }
 
-// Opens the scanner if the model has a .buttons file. While a user sets up a scanner, only scanners
-// of the same model are opened, even without a .buttons file. Returns the time in milliseconds to
-// wait before MonitorUntilReplaced checks the file.
+// Opens the scanner if the model has a .buttons file (*a_hasButtons), or while a user sets up a
+// scanner of this model. Returns the time in milliseconds to wait before MonitorUntilReplaced
+// checks the file.
 //
-// *a_hasButtons says whether the .buttons file exists. If the scanner can't be opened now,
-// *a_hasButtons receives false. MonitorUntilReplaced then regards an existing file as new, and
-// tries again. *a_failures counts the failed attempts.
+// If the scanner can't be opened now, sets *a_hasButtons to false. MonitorUntilReplaced then treats
+// an existing file as a new one, and tries again. *a_failures counts the failed attempts.
 int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
 {
     constexpr int noButtons = 10'000; // milliseconds to wait if there is no .buttons file

@@ -22,7 +22,8 @@ struct OsMonitorDevice {
 bool OsIsSetupWizardRunning(); // true while a user sets up a scanner
 
 // Opens the device library of a scanner, and handles the scanner's button events: reports them to
-// clients, and starts programs. Also shows the assigned buttons on the scanner's panel.
+// clients, and starts programs. Also makes the scanner's panel show the buttons to which users have
+// assigned programs.
 //
 // The button monitor (COsMonitorCache) decides when the scanner is opened and closed. Only its
 // thread does this. After this thread has ended, another thread may close the scanner.

@@ -41,8 +41,8 @@ std::string OsReadModelFilter();
 
 // A change of the filter, for OsChangeFilter.
 struct OsFilterChange {
-    // The new filter, a <devicelist>. If this and pairingId are empty, the filter is deleted. For
-    // setting up a USB scanner, the content isn't used, but must not be empty.
+    // The new filter, a <devicelist>. If this and pairingId are empty, the filter is deleted. To
+    // set up a USB scanner, pass any text that isn't empty.
     std::string deviceListXml;
     // Names or addresses of a network scanner, separated by spaces. Addresses have dots or consist
     // of 8 hexadecimal digits.
@@ -50,7 +50,7 @@ struct OsFilterChange {
     // Only for setting up a USB scanner. If true, OsChangeFilter writes the USB devices of the
     // model to the filter, but doesn't wait until the scanner service has found a scanner.
     bool usesModelDevices = false;
-    // An image file and a text that the scanner's panel shows for this user.
+    // The image file and the text that the scanner's panel shows for the user of this process.
     std::string displayImage;
     std::string displayText;
 };

@@ -130,8 +130,7 @@ ScannerSetup::ScannerSetup(COsDeviceList& a_supportedDevices, const OsFilterChan
     if (m_hasSetupLock && isMarked) {
         RestorePreviousFilter(m_basePath);
     } else if (m_hasSetupLock) {
-        // If there is still a copy, the scanner service has deleted the lock file of a killed
-        // program. The filter may have changed since then, so delete the copy.
+        // Without a lock file, a copy is too old to be restored: the filter may have changed since.
         OsDeleteFile(m_previousFilterPath);
     }
 }

@@ -10,16 +10,14 @@ enum EOSSCANNERSERVICE : unsigned {
 
 // Returns true if this driver uses the scanner service. This is determined only once per process.
 //
-// *a_isModelSupported receives false if the model can't use the scanner service. This applies to
-// the model tav_ostrel, and to models whose device library doesn't support the service. In the
-// scanner service itself, and if GetForceProbe returns 0 or 1, *a_isModelSupported always receives
-// true. It doesn't depend on whether the service is installed. a_isModelSupported may be null.
+// *a_isModelSupported receives false if the model doesn't support the scanner service. It always
+// receives true in the service itself, and if the configuration decides whether the driver uses the
+// service (see GetForceProbe). a_isModelSupported may be null.
 bool OsUsesScannerService(bool* a_isModelSupported = nullptr);
 // Returns whether this driver uses the scanner service, and whether the service is running. If the
 // service is just starting, waits a few seconds for it.
 EOSSCANNERSERVICE OsGetScannerServiceState();
 
 // Starts the part of the scanner service that runs on this user's desktop, if it isn't running.
-// Gives the new process a second to start, but doesn't check whether it has succeeded. Does nothing
-// if the file name of this library ends with "driver.so".
+// Gives the new process a second to start, but doesn't check whether it has succeeded.
 void OsStartScannerServiceForUser();

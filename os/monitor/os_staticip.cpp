@@ -80,9 +80,9 @@ void COsStaticip::ProbeAll()
     }
 }
 
-// Returns true if the scanner was connected or disconnected less than a minute ago. The scanner is
-// then probed later. This can only delay the first probes, because lastseen isn't updated while the
-// thread runs.
+// Returns true if the scanner was connected or disconnected less than a minute ago. Only considers
+// changes before the thread was started, because m_probedScanners contains copies of the records,
+// in which lastseen isn't updated.
 static bool WasSeenRecently(const OsUsbFind& a_scanner)
 {
     constexpr int64_t moment = 60; // seconds

@@ -43,8 +43,7 @@ private:
     const bool m_writesNetList;
     OsDeviceListener m_listener;
     int m_delayMs = 0;
-    std::vector<OsUsbFind>
-        m_probedScanners; // the scanners that are probed; only used by the thread
+    std::vector<OsUsbFind> m_probedScanners; // only used by the thread
     COsSocket m_socket;
     COsThread m_thread;
 };

@@ -12,5 +12,5 @@
 // it has disappeared, only its name and the network interface are set. *a_interfaceName receives
 // the name of the interface.
 bool OsParseAvahiLine(std::string_view a_line, OsUsbFind* a_device, std::string* a_interfaceName);
-// Stores the scanner's IPv4 address in all fields of the record that are meant for it.
+// Stores a_address in all fields of the record that contain the scanner's IPv4 address.
 void OsSetIpv4(OsUsbFind* a_device, const std::string& a_address);

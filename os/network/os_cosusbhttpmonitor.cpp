@@ -110,8 +110,7 @@ void COsUsbHttpImpl::SetBaseUrl(const std::string& a_url)
 }
 
 // Returns the URL of the scanner's web API. Uses https if this computer or the scanner requires it.
-// If https is optional, uses it if a request succeeds, which requires a certificate that this
-// computer trusts. Otherwise uses http.
+// If https is optional, sends a test request and uses https if this succeeds. Otherwise uses http.
 std::string COsUsbHttpImpl::FindBaseUrl(const OsUsbFind& a_device)
 {
     if (a_device.eosusbwire == OS_USBWIRE_USB) {
@@ -283,8 +282,8 @@ int COsUsbHttpImpl::Poll()
     case 408:
         return 0;
     default:
-        // The scanner may have lost the registration, so this computer registers again. If the next
-        // reply is also unexpected, it waits first.
+        // Register this computer again, because the scanner may have lost the registration. If the
+        // previous reply was unexpected, too, wait before that.
         m_mustRegister = true;
         m_wasReplyUnexpected = true;
         return wasOdd ? waiting : 0;

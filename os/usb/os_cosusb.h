@@ -131,8 +131,8 @@ public:
 
     // Functions for pnp.list, in which processes list the devices that they use. PnpAdd replaces
     // the entry of this object with a_entry, a <device> element. PnpAdd fails if pnp.list isn't
-    // open. The constructor opens pnp.list if it lists a device. Otherwise call PnpGetSerialNumbers
-    // first, which also opens it.
+    // open. The constructor opens pnp.list if its arguments describe a device. Otherwise call
+    // PnpGetSerialNumbers first, which also opens pnp.list.
     EOSSTS PnpAdd(const char* a_entry);
     void PnpRemove();
     const char* PnpGetChange() { return nullptr; } // only monitors report changes
@@ -183,8 +183,8 @@ public:
     const char* MonitorConfigureGet();
     // Call this when a user has logged in (a_isLoggedIn is "true") or out.
     void MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionId, const char* a_name);
-    // Functions for the computer's network interfaces; see COsMonitor. The caller frees the text
-    // that MonitorConfigureNicsGet returns with OsMemFree.
+    // Functions for the computer's network interfaces; see COsMonitor. Free the text from
+    // MonitorConfigureNicsGet with OsMemFree.
     char* MonitorConfigureNicsGet();
     bool MonitorConfigureNicsSet(const char* a_first, const char* a_second);
     bool MonitorConfigureNicsRevert(const char* a_file, const char* a_text);
@@ -246,8 +246,8 @@ public:
                                const char* a_lockPortIn, const char* a_eventPortIn, char* a_text,
                                unsigned a_size);
 
-    // Functions for the names of Wi-Fi networks. They return false and don't change the record if
-    // the new name isn't valid.
+    // Functions for the names of Wi-Fi networks. If the new name isn't valid, they return false and
+    // keep the old name.
     static bool SsidNameClear(OsUsbSsidName* a_ssid);
     static bool SsidNameCopy(OsUsbSsidName* a_target, const OsUsbSsidName* a_source);
     static bool SsidNameSetFromOctet(OsUsbSsidName* a_ssid, const unsigned char* a_octets,

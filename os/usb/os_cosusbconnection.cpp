@@ -98,10 +98,8 @@ void COsUsbImpl::OnDeviceAttached(openusb_devid_t a_devid)
     std::ignore = Reconnect(false);
 }
 
-// Locks the scanner, opens it again and notifies the device library. Locks are counted, so the
-// device library can then lock the scanner, too. At the end, releases the lock of this function.
-// Exception: if a_keepsLock is true and the device library hasn't locked the scanner, this lock is
-// kept for the caller's request.
+// Locks the scanner, opens it again and notifies the device library. At the end, unlocks the
+// scanner, unless a_keepsLock is true or the device library has locked it, too.
 EOSSTS COsUsbImpl::Reconnect(bool a_keepsLock)
 {
     unsigned opening = 0;

@@ -101,7 +101,8 @@ private:
     struct PipeSettings {
         std::atomic<unsigned> timeout = OsUsbPort::ms_defaultTimeoutMs;
         std::atomic<uint64_t> retry = 0; // the lower 32 bits: attempts for network scanners
-        // The connection that has more data of the last read, or 0.
+        // If the last read has left unread data, the number of its port (see m_portNumber),
+        // otherwise 0.
         std::atomic<unsigned> connectionWithUnreadData = 0;
     };
     class PortTransferScope; // keeps the port open during a transfer
@@ -148,8 +149,8 @@ private:
     static void OnUsbEvent(openusb_handle_t, openusb_devid_t a_devid, openusb_event a_event,
                            void* a_self);
     void OnDeviceAttached(openusb_devid_t a_devid);
-    void OnConnectionLost(
-        const OsUsbPort* a_failedPort); // a_failedPort has failed; null: the current port
+    // a_failedPort is the port on which a transfer has failed. Null stands for the current port.
+    void OnConnectionLost(const OsUsbPort* a_failedPort);
     void ReopenAfterFailedTransfer();
     EOSSTS Reconnect(bool a_keepsLock);
     EOSSTS WatchDeviceList() OS_EXCLUDES(m_lock);
@@ -187,8 +188,8 @@ private:
     std::atomic<bool> m_hasScanner = false;  // only changes with m_lock held
     std::atomic<bool> m_isOpen = false;      // also true while the scanner is disconnected
     std::atomic<bool> m_isConnected = false; // only changes with m_lock held
-    std::atomic<bool> m_isConnectionLost =
-        false; // a thread has detected a loss, and waits for m_lock
+    // True while a thread that has detected a lost connection waits for m_lock.
+    std::atomic<bool> m_isConnectionLost = false;
     std::atomic<bool> m_isClosing = false;
     std::atomic<bool> m_isReady = false;
     std::atomic<bool> m_isListening = false; // only changes with m_lock held
@@ -218,8 +219,8 @@ private:
     COsFile m_lockFile OS_GUARDED_BY(m_lock);
     COsFile m_debugLockFile OS_GUARDED_BY(m_lock); // shows the lock, for debugging
     bool m_isLockDisabled OS_GUARDED_BY(m_lock) = false;
-    bool m_locksAfterReconnect OS_GUARDED_BY(m_lock) =
-        false;                   // lock again when reconnecting; see OnRemovedFromDeviceList
+    // True if Reconnect must lock the scanner again (see OnRemovedFromDeviceList).
+    bool m_locksAfterReconnect OS_GUARDED_BY(m_lock) = false;
     OsScannerLock m_scannerLock; // the scanner's own lock; Acquire and Release need m_lock
     bool m_hasScannerLock OS_GUARDED_BY(m_lock) = false;
 

@@ -78,12 +78,12 @@ void COsUsbImpl::UpdateConnectionFromDeviceList(COsFile* a_watch)
     }
 }
 
-// Handles a scanner that is no longer listed. Releases the scanner lock, so that other processes
-// can use the scanner in the meantime. (If the device library waits for events, OnConnectionLost
-// keeps this lock.) Reconnect locks the scanner again.
+// Handles a scanner that is no longer listed.
 void COsUsbImpl::OnRemovedFromDeviceList()
 {
     OnConnectionLost(nullptr);
+    // If the device library is waiting for events, OnConnectionLost doesn't unlock the scanner.
+    // Unlock it here, so that other processes can use it in the meantime. Reconnect locks it again.
     const OsGuard guard(m_lock);
     if (m_lockCount > 0 && !m_isConnected && !m_isOpening) {
         m_locksAfterReconnect = true;

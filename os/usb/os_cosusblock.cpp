@@ -79,7 +79,8 @@ EOSSTS COsUsbImpl::AcquireLockFile(int a_timeoutMs)
     return status;
 }
 
-// If TAV_DEBUGUSB is 1, creates a file in the log folder that exists while the scanner is locked.
+// If TAV_DEBUGUSB is 1, creates a file in the log folder. The file is deleted when the scanner is
+// unlocked.
 void COsUsbImpl::CreateLockFileInLogFolder()
 {
     if (COsCfg::GetEnvLong("TAV_DEBUGUSB", 0) != 1) {
@@ -151,9 +152,9 @@ bool COsUsbImpl::IsUnlockedUsbScanner()
     return m_lockCount == 0;
 }
 
-// Returns true if events of a USB scanner can be read now. If this process hasn't locked the
-// scanner, it may only read events while no other process wants the scanner. A process that wants
-// the scanner locks the lock file, and then waits until this function has released the interface.
+// Returns true if events of a USB scanner can be read now. This isn't possible while another
+// process uses the scanner. Such a process first locks the lock file. If this function finds the
+// file locked, it releases the interface, for which the other process is waiting.
 bool COsUsbImpl::CanReadEvents()
 {
     const OsGuard guard(m_lock);

@@ -73,8 +73,8 @@ EOSSTS COsUsbImpl::StoreOpenRequest(OsUsbOpen* a_request)
     return OS_STS_SUCCESS;
 }
 
-// Returns whether a pipe is opened. Pipes for events are only opened if the device library monitors
-// the buttons, or if the flags of the pipe demand it.
+// Returns true if a pipe must be opened. Pipes for events are only needed if the device library
+// monitors the buttons, unless the flags of the pipe specify something else (see EOSUSBPIPEFLAGS).
 static bool ShouldOpenPipe(const OsUsbPipeEntry& a_entry, const OsUsbOpen& a_request,
                            bool a_isNetwork)
 {
@@ -196,8 +196,8 @@ EOSSTS COsUsbImpl::OpenUsbPort()
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    StartConnectionEvents(); // first, so that a removal is noticed while the scanner is being
-                             // opened
+    // This comes first, so that a removal is noticed while the scanner is being opened.
+    StartConnectionEvents();
     const bool isLimited = COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB16K, 0) != 0;
     auto port = std::make_shared<OsUsbCable>(*m_usb);
     status = port->Open(m_openRequest, isLimited ? 16384 : 0, &m_scannerInfo, &m_pipes);

@@ -13,11 +13,11 @@
 class OsUsbEventSource {
 public:
     // Waits for an event. Connects to a network scanner first if necessary. If *a_read is 0, there
-    // was no event, and the thread calls this function again.
+    // was no event, and OsUsbInterrupt calls this function again.
     virtual EOSSTS ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read) = 0;
-    // Returns the number of consecutive lost connections after which the thread stops reading
+    // Returns the number of consecutive lost connections after which OsUsbInterrupt stops reading
     // events. 0 means that it never stops, because the transport reconnects USB scanners by itself.
-    // If the number is negative, the thread doesn't read any events.
+    // A negative number means that it reads no events at all.
     virtual int GetMaxConnectionLosses() const = 0;
     virtual void CancelEventRead() = 0;
     virtual bool IsOnline() const = 0; // connected, and ready to send events

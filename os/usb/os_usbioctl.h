@@ -84,5 +84,6 @@ struct OsUsbIoctlTableRow {
     const char* result;  // prefix of log lines with the data
 };
 
-// Returns the row of a request. For an unknown code, this is a row with OsUsbAction::REFUSE.
+// Returns the table row that describes the request a_code. For an unknown code, returns a row with
+// OsUsbAction::REFUSE.
 const OsUsbIoctlTableRow& OsGetUsbIoctlTableRow(int a_code);

@@ -53,8 +53,8 @@ struct OsUsbPipeEntry {
     char socketport[16]; // only logged, because network scanners report their TCP ports
 };
 
-// A request to open a scanner (see COsUsb::OpenAndLock). Other programs also use this record.
-// Initialize it with zeros: OsUsbOpen request = {}.
+// A request to open a scanner (see COsUsb::OpenAndLock). Other programs also use this struct, so
+// its layout must not change. Initialize it with zeros: OsUsbOpen request = {}.
 struct OsUsbOpen {
     OsUsbFind* pvHandle;      // the scanner, as FindFirstConnected has returned it
     bool mainmodel;           // false for a flatbed accessory; set by the transport

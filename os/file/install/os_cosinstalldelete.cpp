@@ -137,7 +137,8 @@ EOSSTS RunUninstallCommands(OsDriverDeletion& a_deletion, const OsInstallDriverI
         if (OsEqualsIgnoringCase(command.substr(0, a_commandPrefix.size()), a_commandPrefix)) {
             const std::string program = command.substr(a_commandPrefix.size());
             a_deletion.RecordStep(a_stepDescription + a_driver.name + " - " + command);
-            // A program that doesn't exist was deleted together with another driver.
+            // A missing program isn't an error: it may have been deleted together with another
+            // driver.
             outcome.Add(a_deletion.IsDryRun() || !OsPathExists(program) ? OS_STS_SUCCESS
                                                                         : Run(program));
         }
@@ -216,9 +217,9 @@ EOSSTS DeleteProgramGroups(OsDriverDeletion& a_deletion, const OsInstallDriverIt
     return outcome.GetStatus();
 }
 
-// Returns true if this process runs as root. On Windows, this isn't enough for 32-bit programs on a
+// Returns true if this process runs as root. On Windows, returns false for 32-bit programs on a
 // 64-bit system, because they can't access all folders. Windows sets the environment variable
-// PROCESSOR_ARCHITEW6432 for them.
+// PROCESSOR_ARCHITEW6432 for such programs.
 bool CanDeleteDrivers()
 {
     const char* host = std::getenv("PROCESSOR_ARCHITEW6432");

@@ -30,12 +30,15 @@
 // The tables for sorting the rotations of one text. Each level of the recursion has its own tables.
 // The start of this file explains the terms.
 struct OsRotationTables {
-    // The high and the low rotations, in groups with the same first symbol. Each group of high
-    // rotations has an unused element at its end, and each group of low rotations has one at its
-    // start. SortRotationsFromValleys writes every rotation to the next free element of a group,
-    // but advances the index only if the rotation belongs to the group. If the group is already
-    // full, it writes to the unused element. This is faster than a branch that the processor can't
-    // predict.
+    // The high and the low rotations, in groups with the same first symbol.
+    //
+    // SortRotationsFromValleys writes each rotation to the next free element of a group, even if
+    // the rotation doesn't belong to this group. It then advances the index only if the rotation
+    // does belong there. Otherwise the next rotation overwrites the element. This is faster than a
+    // branch that the processor can't predict.
+    //
+    // A full group needs an unused element for this: a group of high rotations has it at its end,
+    // and a group of low rotations at its start.
     std::vector<uint32_t> highs, highBegin, highEnd;
     std::vector<uint32_t> lows, lowBegin, lowEnd;
 
@@ -300,11 +303,13 @@ uint32_t OsBlockTransform::BWTTransform(uint8_t* a_out, const uint8_t* a_block, 
     return primary;
 }
 
-// m_nextRows contains, for each row of the sorted rotations, the row of the rotation that starts
-// one position later. It is computed from the transformed block, which contains the last byte of
-// each row. The same bytes in sorted order are the first bytes of the rows. Bytes with the same
-// value have the same order in both columns. So the nth of them among the first bytes and the nth
-// among the last bytes are the same byte of the original block.
+// The rows are the sorted rotations of the original block. For each row, m_nextRows contains the
+// row of the rotation that starts one position later.
+//
+// The transformed block contains the last byte of each row. Sorted, these bytes are the first bytes
+// of the rows. The third 'a' among the last bytes, for example, is the same byte of the original
+// block as the third 'a' among the first bytes. So m_nextRows leads from the row that begins with
+// this byte to the row that ends with it.
 bool OsBlockTransform::BWTUntransform(uint8_t* a_out, const uint8_t* a_bytes, uint32_t a_length,
                                       uint32_t a_row)
 {

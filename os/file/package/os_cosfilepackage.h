@@ -16,8 +16,8 @@ enum EOSFILECOMPRESSION : uint32_t {
 };
 
 // The progress while a package is created or unpacked. All sizes are those of the uncompressed
-// files. Folders are counted like files. While a package is unpacked, totalFiles is 0, and
-// totalBytes is also 0 if COsFile::PackageCreate created the package.
+// files. Folders are counted like files. While a package is unpacked, totalFiles is always 0, and
+// totalBytes is 0 if it is unknown.
 struct OsFilePackageProgress {
     uint32_t size = sizeof(OsFilePackageProgress); // size of this structure
     void* argument = nullptr;                      // the a_argument of PackageBegin
@@ -33,17 +33,15 @@ struct OsFilePackageProgress {
 // error.
 using OsFilePackageCallback = EOSSTS (*)(OsFilePackageProgress* a_progress);
 
-// What COsFile::Package does if the package already exists: replace it, or add files to it.
-//
-// With the last three values, an added folder is put into a folder whose path consists of the first
-// folder in the package and a suffix. For example, if the first folder is "logs", the folder "a"
-// becomes "logs/extra/a" with OS_FILEPACKAGE_APPEND_EXTRA.
+// What COsFile::Package does if the package already exists: replace it, or add files to it. The
+// last three values change the path of an added folder. In the examples, the folder is "a", and the
+// first folder in the package is "logs".
 enum EOSFILEPACKAGE : uint32_t {
     OS_FILEPACKAGE_NEW = 1,             // replaces the package
     OS_FILEPACKAGE_APPEND = 2,          // adds files to the package
-    OS_FILEPACKAGE_APPEND_EXTRA = 3,    // suffix "/extra"
-    OS_FILEPACKAGE_APPEND_LOCALLOW = 4, // suffix "_locallow"
-    OS_FILEPACKAGE_APPEND_NORMAL = 5,   // suffix "_normal"
+    OS_FILEPACKAGE_APPEND_EXTRA = 3,    // adds the folder as "logs/extra/a"
+    OS_FILEPACKAGE_APPEND_LOCALLOW = 4, // adds the folder as "logs_locallow/a"
+    OS_FILEPACKAGE_APPEND_NORMAL = 5,   // adds the folder as "logs_normal/a"
 };
 
 // The argument of the callback of COsFile::CopyDirectory, which describes a file or folder. The

@@ -12,9 +12,9 @@
 class OsFileCompressor {
 public:
     // Compresses the file a_input, whose position must be 0, and writes the result to the current
-    // position of a_output. *a_written receives the size of the result. Other processes may write
-    // to the file at the same time: data that they append is ignored, and if they truncate the
-    // file, only the remaining data is compressed.
+    // position of a_output. *a_written receives the size of the result. Other processes may change
+    // a_input at the same time. Data that they append is ignored. If they truncate the file, only
+    // the remaining data is compressed.
     EOSSTS Compress(COsFile& a_output, uint64_t* a_written, COsFile& a_input,
                     EOSFILECOMPRESSION a_method, OsFileProgress& a_progress);
     // Returns true if the last call of Compress failed because a_input could not be read.

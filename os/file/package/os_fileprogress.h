@@ -24,9 +24,8 @@ public:
         return NotifyCallback();
     }
 
-    // Sets the number of bytes by which the current file increases
-    // OsFilePackageProgress::bytesDone. AddBytes and EndFile together add exactly this number, even
-    // if the file turns out to be shorter or longer.
+    // Sets the size of the current file. AddBytes and EndFile together add exactly this size to
+    // OsFilePackageProgress::bytesDone, even if the file turns out to be shorter or longer.
     void SetFileSize(uint64_t a_bytes) { m_remainingFileBytes = a_bytes; }
     EOSSTS AddBytes(uint64_t a_bytes)
     {

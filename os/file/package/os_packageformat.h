@@ -41,9 +41,9 @@ public:
     explicit OsPackageReader(COsFile& a_package) : m_package(a_package) {}
 
     EOSSTS ReadHeader();
-    // Reads the next entry. On return, the position of the file is the start of the content that
-    // follows the entry. Returns OS_STS_NOTHING at the end of the package, and OS_STS_FAILED if the
-    // entry or its content is incomplete.
+    // Reads the next entry, and moves the position of the package file to the content that follows
+    // the entry. Returns OS_STS_NOTHING at the end of the package, and OS_STS_FAILED if the entry
+    // or its content is incomplete.
     EOSSTS ReadNextEntryHeader(OsPackageEntry* a_entry);
 
     const OsPackageHeader& GetHeader() const { return m_header; }

@@ -16,8 +16,7 @@ OsPackageWriter::~OsPackageWriter()
     }
 }
 
-// Checks whether the paths lead to the same file instead of comparing them, because they may
-// contain links.
+// The paths aren't compared as strings, because they may contain links.
 bool OsPackageWriter::IsPackagePath(const std::string& a_path) const
 {
     std::error_code missing;

@@ -38,7 +38,7 @@ private:
     EPGSTS Fail(const char* a_operation, const std::string& a_what); // stores and logs an error
     void SetPropertiesFromScriptPath(const std::string& a_scriptPath);
     std::string GetFieldText(EPGFIELD a_field, const PgFile& a_file) const;
-    // Returns the path of the file a_fileName in the folder of the package.
+    // Returns the path of the file a_fileName in the folder that contains the package file.
     std::string GetPathInPackageFolder(const std::string& a_fileName) const;
     // Returns true if a_fileName is the name of the package file itself.
     bool IsPackageFileName(const std::string& a_fileName) const;

@@ -41,8 +41,8 @@ struct PgPackage {
     std::vector<PgFile> files;
 };
 
-// A package file begins with the byte g_pgFormat, which identifies the format. The table follows,
-// which contains the description of the package, and then the data of all files in succession.
+// A package file consists of the byte g_pgFormat, a table with the description of the package, and
+// the data of all files in succession.
 inline constexpr char g_pgFormat = 1;
 inline constexpr size_t g_pgTableSize = 32'768;
 inline constexpr size_t g_pgDataStart = 1 + g_pgTableSize;
