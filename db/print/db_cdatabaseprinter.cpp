@@ -179,6 +179,9 @@ void CDatabase::UpdatePrintString(int a_indexingFormat)
 
 static bool IsOnlyIndexPrinted(CDatabase& a_database)
 {
+    if (std::string_view(DbGetMachineText(DB_ID_PRINTERWRITESEQUENCESTRING)).empty()) {
+        return false; // the user hasn't written the text yet
+    }
     const std::string codes = GetPrinterCodes(a_database);
     return codes.size() == GetMaxCodesLength() &&
            HasOnlyIndexCodes(codes.substr(GetPositionOfIndexCodes(a_database, codes.size())));
