@@ -34,7 +34,7 @@ static bool IsCameraPair(const CDbDatum& a_target, const CDbDatum& a_source,
     return true;
 }
 
-// Returns true if the setting can be copied to another camera. Hidden and read-only settings can't.
+// Returns true if the setting can be copied to another camera.
 static bool CanBeCopied(const CDbDatum& a_setting)
 {
     const EDBACCESS access = a_setting.GetAccess();
@@ -265,8 +265,7 @@ struct CameraPair {
 } // namespace
 
 // Copies the settings from the source to the target of each pair, and returns the settings that
-// have changed. PIXELFLAVOR is never copied, and CAMERAENABLE only to the other side. In windows 1
-// to 10, the unused settings of a camera that is off don't replace those of a camera that is on.
+// have changed.
 static std::vector<CDbDatum*> CopyAndGetChangedSettings(std::initializer_list<CameraPair> a_pairs)
 {
     std::vector<CDbDatum*> changed;
@@ -286,6 +285,8 @@ static std::vector<CDbDatum*> CopyAndGetChangedSettings(std::initializer_list<Ca
             for (int window = 0; window < windows; ++window) {
                 CDbDatum& source = *g_dbSettingTable.Get(window, id, from);
                 CDbDatum& target = *g_dbSettingTable.Get(window, id, to);
+                // In windows 1 to 10, the settings of a camera that is off are only copied to a
+                // camera that is off, too.
                 const bool isItsAlone =
                     window != 0 && DbIsCameraOn(window, to) && !DbIsCameraOn(window, from);
                 if (!isItsAlone && source.IsSupported() && CopyValueIfDifferent(target, source)) {
@@ -298,8 +299,7 @@ static std::vector<CDbDatum*> CopyAndGetChangedSettings(std::initializer_list<Ca
 }
 
 // Lets other settings react to the copied ones. A value can disable or limit other settings, so all
-// values must have been copied before any setting reacts. The reactions can change values of the
-// source or the target, so all values are then copied once more.
+// values must have been copied before any setting reacts.
 static void ReactToCopies(std::vector<CDbDatum*> a_changedSettings,
                           std::initializer_list<CameraPair> a_pairs)
 {
@@ -311,6 +311,7 @@ static void ReactToCopies(std::vector<CDbDatum*> a_changedSettings,
         for (CDbDatum* const target : a_changedSettings) {
             g_dbSettingTable.FixCurrentAll(target);
         }
+        // The reactions can have changed values of the source or the target, so copy them again.
         const std::vector<CDbDatum*> again = CopyAndGetChangedSettings(a_pairs);
         a_changedSettings.insert(a_changedSettings.end(), again.begin(), again.end());
     }

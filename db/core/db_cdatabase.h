@@ -24,8 +24,8 @@ class CDbStamps;
 class CDbVersion;
 class COsXmlTask;
 
-// The database. There is one in the process. Any thread may call it: each function acquires the
-// database lock, and releases it while it calls a device.
+// The database. There is one in the process. Any thread may call it. The functions acquire the
+// database lock, and release it while they call a device.
 //
 // To find, read or change a single setting, use DbGetSetting (db_setting.h). This class contains
 // the functions that concern many settings.
@@ -46,9 +46,8 @@ public:
     // CDbSorter. See CDbConfig::ProcessReportInquiry.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
 
-    // The XML texts that the database writes: GetXmlTask() is the reply to a task, and
-    // GetDbMakeXml() is a task of the scan setup. Each object keeps a separate text for each
-    // thread.
+    // The writers of the reply to a task, and of tasks for the devices. Each thread has its own
+    // texts.
     COsXmlTask* GetXmlTask() { return m_reply.get(); }
     COsXmlTask* GetDbMakeXml() { return m_setup.get(); }
     // The two numbers in the current reply. The task ID is the number of the reply itself. The
@@ -81,7 +80,8 @@ public:
     CDbIa* GetDbIa() { return m_ia.get(); } // image addresses; null if the model has none
     CDbStamps* GetDbStamps() { return m_stamps.get(); }    // graphics for stamps
     CDbVersion* GetDbVersion() { return m_version.get(); } // versions of the scanner and the driver
-    // Records that other parts of the driver read and change (see db_records.h).
+    // Records that other parts of the driver read and change (see db_records.h). The task lock
+    // protects them.
     DbOverride* GetOverride() { return &m_override; }
     DbEcdoCustomSettings* GetEcdoCustomSettings() { return &m_ecdoCustomSettings; }
     DbDebugSettings* GetDebugSettings() { return &m_debugSettings; }
@@ -110,9 +110,8 @@ public:
     int GetWindowMax() const; // number of windows that the model has
     // Returns the keyword for a_access in replies.
     static const char* GetAccessTag(EDBACCESS a_access);
-    // Find the record of a setting by its number, by its keyword for devices (such as "ecdo"), or
-    // by its keyword in profiles and in commands of front ends ("ecdoenum" for the same setting).
-    // Return null if there is none.
+    // Find the record of a setting by its number, by its keyword for devices, such as "ecdo", or by
+    // its keyword for front ends and profiles, such as "ecdoenum". Return null if there is none.
     DbLookup2* LookupEdbid(int a_id);
     DbLookup2* LookupLexicon(const char* a_keyword);
     DbLookup2* LookupDriverLexicon(const char* a_keyword);
@@ -128,8 +127,9 @@ public:
     // Loads the labels of all settings and values in the current language.
     void UpdateLabels();
     // Returns a text for users in their language, or a_fallback if there is no text named a_name.
-    // To enumerate all texts, pass the indexes 0, 1, 2 and so on. The result then consists of the
-    // name of the text, a null character and the text. After the last text, it is a_fallback.
+    //
+    // To enumerate all texts, pass the indexes 0, 1, 2 and so on until the result is a_fallback.
+    // The result consists of the name, a null character and the text.
     std::string LabelGet(const char* a_name, const char* a_fallback, int a_index = -1);
 
     // Defined in load/db_cdatabasepass.cpp.
@@ -148,9 +148,8 @@ public:
 
     // Defined in db_cdatabasenotify.cpp.
 
-    // Enumerate the settings that are marked as changed. a_change is the kind of change. The
-    // settings are ordered by window, then camera, then setting. The result is empty after the last
-    // one.
+    // Enumerate the settings that have the mark a_change, in the order of CDbNotify::GetFirst. The
+    // result is empty after the last one.
     DbSetting NotifyGetFirst(EDBNOTIFY a_change);
     DbSetting NotifyGetNext(EDBNOTIFY a_change, const DbSetting& a_setting);
     void NotifySet(unsigned a_changes, CDbDatum* a_setting);
@@ -159,16 +158,17 @@ public:
 
     // Defined in db_cdatabasedump.cpp.
 
-    // Writes all settings of the base window to a file in the log folder. a_fileName is the name of
-    // the file, by default TavDbFixed.txt. The time is added to the name.
+    // Writes all settings of the base window to a file in the log folder. The time is added to
+    // a_fileName, which is TavDbFixed.txt by default.
     void Dump(const char* a_fileName);
 
     // Defined in db_cdatabasedefault.cpp.
 
-    // Replaces the default list of a_enum with the values that the model lists for this setting. If
-    // a_isNoneSkipped is true, the value "none" is left out. a_prefix selects the list of another
-    // component, such as "mirel". The access becomes DB_ACCESS_READWRITE, or DB_ACCESS_UNDEFINED if
-    // the new list is empty.
+    // Replaces the default list of a_enum with the values that the model lists for this setting,
+    // except "none" if a_isNoneSkipped is true. a_prefix selects the list of another component,
+    // such as "mirel".
+    //
+    // The access becomes DB_ACCESS_READWRITE, or DB_ACCESS_UNDEFINED if the new list is empty.
     void BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_prefix, bool a_isNoneSkipped);
     // Removes those values from the default list of a_enum that the model doesn't list for this
     // setting.
@@ -205,26 +205,26 @@ public:
     // "adf".
     std::string GetCurrentDeviceType();
     // Returns the keyword of the user's language, or that of English if the device library doesn't
-    // support the user's language. If a_isForDeviceLibrary is false, checks the imaging component
-    // instead. See CDbConfig::UseLanguage.
+    // support this language. If a_isForDeviceLibrary is false, checks the imaging component
+    // instead.
     const char* UseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_device);
     // Returns true if the scan uses a flatbed that has its own device library. If a_isAnyFlatbed
     // is true, other flatbeds count, too.
     bool NeedScanFromFlatbed(bool a_isAnyFlatbed);
     // Returns true if the paper source doesn't include the flatbed.
     bool IsPapersourceADFSpecific();
-    // The front end's settings for encrypted images. They contain passwords, so don't log them.
+    // The front end's settings for encrypted images. They can contain passwords, so don't log them.
     std::string GetEncryptionProfile() const;
     void SetEncryptionProfile(const char* a_text);
-    // The color tables and dropout colors that the scanner offers.
+    // The color tables and dropout colors that the scanner offers. The task lock protects them.
     std::vector<DbColorTable>& DeviceGetColorTableHeader() { return m_colorTables; }
     std::vector<DbEcdo>& DeviceGetEcdoHeader() { return m_ecdo; }
     std::vector<DbEcdo>& DeviceGetEcdoCustomHeader() { return m_ecdoCustom; }
     // Shows a_setting if the current device (GetFirmware) supports the meter or calibration
     // a_keyword, and hides it otherwise. The supported ones are in the list a_listName in Config().
     //
-    // If Config() doesn't contain the key a_key for the device, there is no such list. a_setting is
-    // then shown, unless the device is a flatbed and a_isFeederOnly is true.
+    // If Config() has no key a_key for the device, the device is assumed to support a_keyword,
+    // unless it is a flatbed and a_isFeederOnly is true.
     void SetAccessMetersAndCals(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly,
                                 const char* a_key, const char* a_listName);
     // Like SetAccessMetersAndCals, but always uses the list of meters.
@@ -238,9 +238,10 @@ public:
     // A function that sends the task in GetDbMakeXml(). It is called without the database lock. If
     // it is empty, nothing is sent.
     using TaskSender = std::function<EOSSTS()>;
-    // Writes the tasks of the scan setup one after the other. Calls a_sendToDevice for each of
-    // them, and then a_sendToImaging if the imaging component needs the task, too. a_lastWindows
-    // receives the IDs of the windows whose images can be the last ones of a sheet.
+    // Writes the tasks of the scan setup. Calls a_sendToDevice for each task, and then
+    // a_sendToImaging if the imaging component needs the task, too.
+    //
+    // a_lastWindows receives the IDs of the windows whose images can be the last ones of a sheet.
     EOSSTS MakeXmlAll(const TaskSender& a_sendToImaging, const TaskSender& a_sendToDevice,
                       std::vector<std::string>* a_lastWindows = nullptr);
 
@@ -255,39 +256,36 @@ public:
     EDBSTS MakeXmlBarCodeSubCommand(COsXmlTask* a_task, const char* a_sideKeyword);
     EDBSTS MakeXmlImageRotateOrthogonalCharSetSubCommand(COsXmlTask* a_task,
                                                          const char* a_sideKeyword);
-    // Returns true if this camera can deliver images in this window: it is on, or the scanner can
-    // switch to it from the other camera on its side. a_pixelType then receives the image format,
-    // such as "rgb_24".
+    // Returns true if this camera can deliver images in this window. The camera may be off if the
+    // scanner can switch to it. a_pixelType then receives the image format, such as "rgb_24".
     bool GetNeedSendWindowAdd(EDBBIN a_bin, EDBID_WINDOW a_window, const char** a_pixelType);
     // Returns the value of the element <patchtogglestate> for a camera: "off", "on" or "alwayson".
     const char* GetPatchToggleState(EDBBIN a_bin);
 
     // Defined in print/db_cdatabaseprint.cpp.
 
-    // GetImprinterText returns the codes and values of the text that the imprinter prints.
-    // GetImageStampText returns those of the text that is stamped into images. The strings are
-    // valid until the caller releases the database lock.
+    // Return the codes and values of the text that the imprinter prints, or that is stamped into
+    // images. The strings are valid until the caller releases the database lock.
     DbPrintedText GetImprinterText();
     DbPrintedText GetImageStampText();
-    // Creates the lines that the imprinter prints. a_printedText contains a code for each part of
-    // the text, and the values that the codes stand for. The lines contain the formats of the date
-    // and the time, such as "YYYY-MM-DD", and not the date and the time themselves. Returns
-    // DB_STS_BADVALUE if a code or value is invalid, or if a line is too long.
+    // Creates the lines that the imprinter prints, from the codes and values in a_printedText.
+    // Returns DB_STS_BADVALUE if a code or value is invalid, or if a line is too long.
+    //
+    // The lines contain formats such as "YYYY-MM-DD" instead of the date and the time.
     EDBSTS ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
                                    const DbPrintedText& a_printedText);
     // Returns in a_text what the imprinter prints for a single code of the current text. See
     // ConstructPrinterStrings.
     EDBSTS ConvertPrinterSequenceToSimulation(char a_code, std::string* a_text);
-    // Creates the lines that are stamped into images, from the codes and values in a_printedText.
-    // Like the lines of the imprinter, they contain the formats of the date and the time. Returns
-    // DB_STS_BADVALUE if a code or value is invalid. The length of the lines isn't checked.
+    // Like ConstructPrinterStrings, but for the lines that are stamped into images. Their length
+    // isn't checked.
     EDBSTS ConstructStampTextStrings(std::array<std::string, 3>* a_lines,
                                      const DbPrintedText& a_printedText);
-    // Checks the lines that ConstructStampTextStrings creates from a_printedText. Returns
-    // DB_STS_BADVALUE if they would be invalid or too long.
+    // Returns DB_STS_BADVALUE if the lines that ConstructStampTextStrings creates from
+    // a_printedText are invalid or too long. Checks nothing while a profile is being loaded.
     EDBSTS ValidateStampTextStrings(const DbPrintedText& a_printedText);
-    // The reason why the last value for the imprinter or for stamps was refused, as a text for
-    // users. a_label is the name of the text. Null or "" deletes the reason.
+    // The reason why a value for the imprinter or for stamps was refused, as a text for users.
+    // a_label is the name of the text. Null or "" deletes the reason.
     void SetLastPrinterError(const char* a_label);
     std::string GetLastPrinterError() const;
     // Like SetLastPrinterError, for values of the image address.
@@ -297,11 +295,10 @@ public:
     // Defined in print/db_cdatabaseprinter.cpp.
 
     // Adapts the codes of the printed text to a new indexing format: adds or removes the codes that
-    // print an index. An index is the number of the document or the sheet.
+    // print the number of the document or the sheet.
     void UpdatePrintString(int a_indexingFormat);
-    // Turns printing on or off for a new indexing format. a_setting is the setting that turns
-    // printing on, such as PRINTERENABLED. Printing is turned on if the new format requires a
-    // printed index and nothing is printed yet. It is turned off if only an index was printed and
+    // Adapts a_setting, which turns printing on, to a new indexing format. Printing is turned on if
+    // the new format requires a printed index. It is turned off if only an index was printed and
     // the new format has none.
     void TurnPrintingOnOff(CDbDatum* a_setting, int a_indexingFormat);
     // Returns true if the imprinter prints its text on the sheets.
@@ -326,13 +323,12 @@ public:
     // DbGetWindowBin returns.
     EDBSTS SetEnabledCameras(const std::set<int>& a_windowBins);
     bool GetCameraEnable(int a_bin); // in the current window
-    // Deletes a window for all cameras. a_windowBin stands for this window and any camera (see
-    // DbGetWindowBin). The numbers of the following windows decrease by one. Returns
-    // DB_STS_NOTMODIFIABLE if no other window delivers images.
+    // Deletes the window in a_windowBin (see DbGetWindowBin) for all cameras. The numbers of the
+    // following windows decrease by one. Returns DB_STS_NOTMODIFIABLE if no other window delivers
+    // images.
     EDBSTS DeleteCurrentWindow(int a_windowBin);
-    // Set the frame of a camera in a window, or the region that is searched for barcodes. All
-    // windows of a camera have the same region, so SetBarcodeSearchRegion ignores a_window. Lengths
-    // are in 1/1200 inch, and the angle is in 1/10000 degree.
+    // Set the frame of a camera in a window, or the region that is searched for barcodes, which is
+    // the same in all windows. Lengths are in 1/1200 inch, and the angle is in 1/10000 degree.
     void SetFrameAngle(int a_window, int a_bin, int a_x, int a_y, int a_width, int a_height,
                        int a_angle);
     void SetBarcodeSearchRegion(int a_window, int a_bin, int a_x, int a_y, int a_width,
@@ -344,16 +340,17 @@ public:
     // have the same value as a_setting. Otherwise, the result is empty.
     DbSetting GetLinkedSide(const DbSetting& a_setting);
     DbSetting GetLinkedImage(const DbSetting& a_setting);
-    // Sets the setting IMAGESDIFFERENT. It is true if a side can deliver both bitonal and color
-    // images. If it changes to false, CopyImagesDifferent later copies the settings of one image
-    // type to the other, unless a_isCopySkipped is true.
+    // Sets IMAGESDIFFERENT to true if a side can deliver both bitonal and color images, otherwise
+    // to false.
+    //
+    // After a change to false, the next call of CopyImagesDifferent copies the settings of one
+    // image type to the other, unless a_isCopySkipped is true.
     void FixImagesDifferent(bool a_isCopySkipped);
     // If the model can't fill edges, sets the access of a_setting, which is a setting for filled
     // edges, to DB_ACCESS_UNDEFINED. Returns the access of a_setting.
     EDBACCESS FixAccessEdgeFill(CDbDatum* a_setting);
-    // Returns how many images a scan of a_sheetCount sheets delivers. Returns 0 if the scanner
-    // counts the sheets itself. Images that are merged (the setting IMAGEMERGE) count as one, but
-    // only if a_sheetCount is 1.
+    // Returns how many images a scan of a_sheetCount sheets delivers, or 0 if the scanner counts
+    // the sheets itself. If the images of a single sheet are merged, the result is 1.
     int GetOutputImageCountGivenPageCount(int a_sheetCount);
 
     // Defined in cameras/db_cdatabasecopy.cpp.
@@ -365,8 +362,8 @@ public:
     void CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target);
     // Copies the settings of the scanned side to the other side, unless the sides may differ.
     void CopySidesDifferent();
-    // Copies the settings of the scanned image type to the other one. If a_isForced is false, this
-    // only happens if FixImagesDifferent has found that the image types may no longer differ.
+    // Copies the settings of the scanned image type to the other one. If a_isForced is false, only
+    // does this if FixImagesDifferent has requested it.
     void CopyImagesDifferent(bool a_isForced);
 
     // Defined in paper/db_cdatabaseframe.cpp. Lengths are in 1/1200 inch.
@@ -395,21 +392,22 @@ public:
     // Returns the value that is sent to the device for a_frame, which is a setting of the frame
     // such as its width. The frame is cut to the sheet.
     int GetAdjustedFrame(CDbDatum* a_frame);
-    // Returns the length that a sheet must have for all frames: the largest distance from the top
-    // of the sheet to the bottom of a frame. a_changed is the setting that needs this length, such
-    // as PAGESIZELIMIT. For SUPPORTEDSIZES and WINDOWSIZE, the result is the height of the largest
-    // selected paper size instead.
+    // Returns the largest distance from the top of the sheet to the bottom of a frame. a_changed is
+    // the setting that needs this distance, such as PAGESIZELIMIT.
+    //
+    // For SUPPORTEDSIZES and WINDOWSIZE, returns the height of the largest selected paper size
+    // instead.
     int GetHeightMax(CDbDatum* a_changed);
     // Returns true if the cropping mode a_croppingMode uses the frames of the cameras (see
     // CDbFrame).
     static bool IsCroppingBoxAllow(int a_croppingMode);
-    // Returns true if a frame with a paper size is centered between the left and the right edge of
-    // the sheet when the cropping mode is a_croppingMode. This also depends on the paper source.
+    // Returns true if frames with a paper size are centered between the left and the right edge of
+    // the sheet. This depends on a_croppingMode and on the paper source.
     static bool IsCroppingBoxAlignmentCenter(int a_croppingMode);
     // Returns the cropping mode that a preview uses instead of a_croppingMode. Only call this
     // during a preview.
     int GetCroppingForPreview(int a_croppingMode);
-    // Returns true if the camera can deliver images that are cut by its frame.
+    // Returns true if the camera's frame is used in the current window.
     bool IsDefinedCropbox(int a_bin);
     // Changes the setting SLEEVEDOCUMENT if it is "folded" and another setting doesn't allow that.
     void ValidateSleeveDocument();

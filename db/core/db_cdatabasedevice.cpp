@@ -144,7 +144,7 @@ std::string CDatabase::GetEncryptionProfile() const
     return m_encryptionProfile;
 }
 
-// The text contains passwords, so it must not be logged.
+// The text can contain passwords, so it must not be logged.
 void CDatabase::SetEncryptionProfile(const char* a_text)
 {
     const OsGuard guard(g_dbLock);

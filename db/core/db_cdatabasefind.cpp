@@ -6,8 +6,8 @@
 #include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
 
-// Front ends use names such as XRESOLUTION as well as keywords such as imageresolutionx. Names are
-// checked first, because "printer" is the name of one setting and the keyword of another one.
+// Names are checked before keywords, because "printer" is the name of one setting and the keyword
+// of another one.
 DbSetting CDatabase::FindFromName(int a_bin, const char* a_name)
 {
     if (a_name == nullptr) {

@@ -67,9 +67,8 @@ static EDBACCESS GetDocumentIndexAccess(const CDbDatum&)
 }
 static EDBACCESS GetSheetIndexAccess(const CDbDatum&) { return GetIndexAccess(AreSheetsCounted()); }
 
-// Batches aren't counted if PAGECOUNT or XFERCOUNT ends the scan after a certain number of sheets
-// or images. While users turn on BATCHCOUNTENABLED, these two settings are ignored, because they
-// are about to be set to 0.
+// Batches aren't counted if PAGECOUNT or XFERCOUNT limits the length of the scan. While users turn
+// on BATCHCOUNTENABLED, these two settings are ignored, because they are about to be set to 0.
 static EDBACCESS GetBatchCountAccess(const CDbDatum& a_setting)
 {
     const CDbDatum* const changed = CDbDatum::GetModified();
@@ -292,8 +291,7 @@ bool CDbIa::AcceptsScannerAddress(const char* a_scannerAddress)
 }
 
 // Sends a_value if documents are indexed by image addresses and patch sheets are detected.
-// Otherwise, sends the value that turns the setting off, so that the scanner doesn't have to detect
-// patch sheets.
+// Otherwise, sends the value that turns the setting off.
 void CDbIa::MakeXml(CDbDatum& a_setting, int a_value, EDBDEVICEDATA a_devices)
 {
     if (a_setting.GetId() < DB_ID_PATCHFEATURE1 || a_setting.GetId() > DB_ID_PATCHTRANSFER) {

@@ -6,13 +6,12 @@
 
 #include "db/values/db_cdbdatum.h"
 
-// The rules for image addresses. The database has an object of this class only if the model can
-// index documents. The settings for indexing, batches and patch sheets call it from their own
-// rules.
+// The rules for image addresses, which the settings for indexing, batches and patch sheets call.
+// The database has an object of this class only if the model can index documents.
 //
-// An image address, such as A.1.12, has up to four fields. Each field has a template with one
-// character for each character of the field: F for fixed text, or the digit 1, 2 or 3 for a counter
-// of level 1, 2 or 3.
+// An image address, such as A.1.12, has up to four fields. Each field has a template, which
+// contains F for each character of fixed text, or the digit 1, 2 or 3 for each digit of the counter
+// of this level.
 class CDbIa {
 public:
     // The rules of the setting a_setting. See the functions of CDbDatum with the same names.
@@ -25,8 +24,8 @@ public:
     // scan, before the new address is read from the scanner.
     void RecordCurrentAddress();
     // Returns true if a_scannerAddress, which the scanner has reported, should replace the image
-    // address in the database. Returns false if users have changed the address in the database, but
-    // the scanner doesn't have the new one yet.
+    // address in the database. Returns false if the scanner doesn't have the address yet that users
+    // have set.
     bool AcceptsScannerAddress(const char* a_scannerAddress);
 
     // Check whether a_setting can have this value. Defined in db_cdbiavalidate.cpp.
@@ -40,9 +39,9 @@ public:
     }
     static bool UsesImageAddresses();        // whether documents are indexed by image addresses
     static bool IsLevelCounted(int a_level); // whether a field contains the counter of this level
-    // Returns true if values are accepted without a check. This is the case while a profile is
-    // being loaded, because its values only fit together when all of them are set. The
-    // configuration can also turn off the checks for commands and for the settings window.
+    // Returns true if values are accepted without a check. While a profile is being loaded, its
+    // values may not fit together yet. The configuration can also turn off the checks for commands
+    // and for the settings window.
     static bool IsValidationOff();
 
 private:

@@ -129,7 +129,7 @@ void CDatabase::ResetForNewSession()
 {
     const OsGuard guard(g_dbLock);
     m_override = {};
-    m_encryptionProfile.clear(); // it contains passwords of the last user
+    m_encryptionProfile.clear(); // it can contain passwords of the last user
     m_profiles->SelectInitialProfile();
     if (std::exchange(m_isAdaptedToModel, false)) {
         std::ignore = DbLoadBuiltInValues(); // errors have been logged

@@ -27,8 +27,8 @@ enum EDBCONFIGTARGET : int {
 // A function that receives the inquiry of a device. Returns false if the inquiry can't be used.
 using DbInquiryReceiver = std::function<bool(const char* a_report)>;
 
-// A list of keys that describe the scanner. A key has a string or a number as its value, or no
-// value: then it stands for a feature that the scanner has. Lists are stored as one key for each
+// A list of keys that describe the scanner. The value of a key is a string or a number. A key
+// without a value stands for a feature that the scanner has. Lists are stored as one key for each
 // member.
 //
 // Any thread may use this class. Returned strings are valid as long as this object exists, but
@@ -45,9 +45,9 @@ public:
     void Add(std::string_view a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
     void Delete(std::string_view a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
     bool Exists(std::string_view a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
-    // Return the value of a key that exists. GetString returns null if the value isn't a string,
-    // and GetNumber returns 0 if it isn't a number. If there is no such key, they log an error and
-    // return null or UINT64_MAX, so call Exists first if a key may be missing.
+    // Return the value of a key, or null or 0 if the value has the other type. If the key may be
+    // missing, call Exists first: a missing key is logged as an error, and GetNumber returns
+    // UINT64_MAX.
     const char* GetString(std::string_view a_key,
                           EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
     uint64_t GetNumber(std::string_view a_key,
@@ -71,10 +71,9 @@ public:
     const char* EnumGetNext(std::string_view a_listName, std::string_view a_previous,
                             EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
 
-    // Quickly checks whether the model or the front end excludes values of a setting (see
-    // CDbEnum::FixDefault). a_settingKeyword is the keyword of the setting in commands. The result
-    // is also true if values are excluded for another setting whose keyword begins with
-    // a_settingKeyword.
+    // Returns true if the model or the front end may exclude values of a setting (see
+    // CDbEnum::FixDefault). a_settingKeyword is its keyword in commands. This fast check also finds
+    // excluded values of other settings whose keyword begins with a_settingKeyword.
     bool MayExcludeValues(std::string_view a_settingKeyword) const;
 
     // Return or set a limit of a range. a_rangeName is the name of the range. If a limit isn't set,
@@ -89,27 +88,25 @@ public:
                      EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
 
     // Returns a_language if the device library supports this language, otherwise English
-    // ("en_usa"). If a_isForDeviceLibrary is false, checks the imaging component instead. If the
-    // list of supported languages isn't known, searches the inquiry that the device library has
-    // sent when it was opened, or a built-in list.
+    // ("en_usa"). If a_isForDeviceLibrary is false, checks the imaging component instead.
     const char* UseLanguage(const char* a_language, bool a_isForDeviceLibrary,
                             EDBID_FIRMWARE a_device) const;
     void Dump() const;
 
-    // Stores the inquiry of a device until ProcessReportInquiry merges all inquiries in a fixed
-    // order. a_inquiryXml is a <reportinquiry> element, or its content. Returns false if an inquiry
-    // with the same origin is already stored.
+    // Stores the inquiry of a device until ProcessReportInquiry merges it. a_inquiryXml is a
+    // <reportinquiry> element, or its content. Returns false if an inquiry with the same origin is
+    // already stored.
     //
-    // a_isFromOpening is true if the inquiry was in the reply to <interfaceopen>. In this case,
-    // a_isFromImaging says whether the imaging component or the device library has sent the reply.
-    // Otherwise, a_isFromImaging has no effect.
+    // a_isFromOpening is true if the inquiry was in the reply to <interfaceopen>. Only then,
+    // a_isFromImaging matters: it is true if the imaging component has sent the reply.
     bool LoadReportInquiry(std::string_view a_inquiryXml, bool a_isFromOpening,
                            bool a_isFromImaging, EDBID_FIRMWARE a_device);
     // Merges the description of the model (data/models) and all stored inquiries into this list.
-    // a_model is the model's name. If it is null, this list must already contain the key "model" of
-    // the feeder or the flatbed. If a_isDeviceOnline is false, the inquiries of a flatbed with its
-    // own device library are ignored. a_sorterReceiver receives the inquiry of the feeder, and may
-    // be empty. Once this function has succeeded, later calls only discard the stored inquiries.
+    // Once this function has succeeded, later calls only discard the stored inquiries.
+    //
+    // If a_model is null, this list must already contain the model's name (the key "model"). If
+    // a_isDeviceOnline is false, the inquiries of a flatbed with its own device library are
+    // ignored. a_sorterReceiver receives the inquiry of the feeder, and may be empty.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
                               const DbInquiryReceiver& a_sorterReceiver);
     // Merges the <reportinquiry> element in a_xml immediately. If a_prefix isn't empty, the keys of

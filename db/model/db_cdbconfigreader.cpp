@@ -15,8 +15,7 @@
 
 namespace {
 
-// Ranges, lists and flags for which the feeder and the flatbed have their own values. All others
-// are common to both.
+// Ranges, lists and flags for which the feeder and the flatbed have their own values.
 constexpr std::string_view s_deviceRanges[] = {"barcodecount", "sheetheight", "sheetwidth"};
 constexpr std::string_view s_deviceLists[] = {
     "background",        "backgroundrear",      "barcodesearcharea",

@@ -15,9 +15,10 @@ struct DbConfigSource {
     std::string_view prefix = {}; // of new ranges, lists and strings, without the '_' after it
 };
 
-// Stores the content of a_xml, which is the inquiry of a device or the description of a model, in
-// a_config. Returns false and logs an error if a_xml is invalid. What was read before the error
-// remains stored. A document whose root element isn't <reportinquiry> is ignored, and the result is
-// true.
+// Stores the content of a_xml in a_config. a_xml is a <reportinquiry> element, which is the inquiry
+// of a device or the description of a model. Other elements are ignored.
+//
+// Returns false and logs an error if a_xml is invalid. What was read before the error remains
+// stored.
 bool DbReadConfigDocument(CDbConfig& a_config, std::string_view a_xml,
                           const DbConfigSource& a_source);

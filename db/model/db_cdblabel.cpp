@@ -28,9 +28,8 @@ static unsigned ParseColumn(std::string_view a_languageInfo)
     return static_cast<unsigned>(std::max(column, 1UL));
 }
 
-// Returns the column of the texts in the user's language, or in a similar one. Returns 0 if there
-// is none. The first elements of the resource specify the column of each language:
-// <en_usa>bytes=SIZE,COLUMN</en_usa>.
+// Returns the column of the texts in the user's language or a similar one, or 0 if there is none.
+// The resource begins with the column of each language: <en_usa>bytes=SIZE,COLUMN</en_usa>.
 static unsigned FindLanguageColumn(DbXmlElementReader& a_reader)
 {
     std::map<std::string_view, std::string_view> places;
@@ -52,8 +51,7 @@ static unsigned FindLanguageColumn(DbXmlElementReader& a_reader)
 }
 
 // The elements for the languages are followed by the texts. Each text consists of an element <a>
-// with its name, and one element for each language. Only the texts in one language are read, and
-// all others are skipped.
+// with its name, and one element for each language, of which only one is read.
 bool CDbLabel::Read(std::string_view a_xml, Language* a_language)
 {
     DbXmlElementReader row(a_xml.substr(std::min(a_xml.find('>') + 1, a_xml.size())));
@@ -102,7 +100,8 @@ bool CDbLabel::Read(std::string_view a_xml, Language* a_language)
         const std::string_view kept = keep(name);
         a_language->labels.push_back({kept, keep(text).data()});
     }
-    // The labels are usually sorted already. Get requires this, because it uses a binary search.
+    // The labels are usually sorted already. Get requires sorted labels, because it uses a binary
+    // search.
     if (!std::ranges::is_sorted(a_language->labels, {}, &DbLabel::name)) {
         std::ranges::sort(a_language->labels, {}, &DbLabel::name);
     }

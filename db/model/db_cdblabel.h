@@ -21,10 +21,11 @@ struct DbLabel {
 // language changes.
 class CDbLabel {
 public:
-    // Loads the texts in the current language of the locale, or in the most similar language
-    // available. They are read from the library's resource, or from a_xml, which has the same
-    // format. Each language is only read once, so a_xml is ignored if the texts in this language
-    // are already loaded. If an error occurs, the previous texts remain.
+    // Loads the texts in the current language, or in the most similar language available. If an
+    // error occurs, the previous texts remain.
+    //
+    // The texts are read from the library's resource, or from a_xml, which has the same format. A
+    // language that was loaded before isn't read again.
     EOSSTS Open(std::string_view a_xml = {});
 
     const char* Get(std::string_view a_name) const; // null if there is no such text
@@ -33,8 +34,8 @@ public:
     // Sets the labels of all settings and values in a_lookup. A missing label becomes "???".
     void CopyLabelsTo(CDbLookup& a_lookup) const;
 
-    // Writes all texts to the file TavLabel.txt in a_folder, or in the log folder if a_folder is
-    // null.
+    // Writes the texts in the current language to the file TavLabel.txt in a_folder, or in the log
+    // folder if a_folder is null.
     void Dump(const char* a_folder) const;
 
 private:

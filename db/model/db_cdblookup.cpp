@@ -14,7 +14,7 @@
 namespace {
 
 // Fills the records from the resource. The names of the elements are letters that specify their
-// meaning. A new record begins with the element that contains the name of the setting or value.
+// meaning. Each record begins with the name of the setting or value.
 class DbLookupReader {
 public:
     DbLookupReader(std::vector<DbLookup2>& a_records, std::string& a_texts)

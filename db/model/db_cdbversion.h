@@ -8,9 +8,8 @@
 
 #include "os/base/os_mutex.h"
 
-// One row for each version. The names end with Adf for the feeder and with Flatbed for the flatbed;
-// the others are programs on this computer. The second column is the program file that contains the
-// version, for use if no version was set.
+// One row for each version. The names end with Adf for the feeder and with Flatbed for the flatbed.
+// The second column is the program that contains the version, for use if no version was set.
 // clang-format off
 #define DB_VERSIONS(a_row)                                                                         \
     a_row(NumberAdf,          "")                                                                  \

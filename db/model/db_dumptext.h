@@ -10,6 +10,5 @@
 void DbAppendFormattedLine(std::string* a_text, const char* a_format, ...)
     __attribute__((format(printf, 2, 3)));
 
-// Writes a_text to a file in the log folder. The time is added to the name a_fileName, so that no
-// earlier file is replaced.
+// Writes a_text to a file in the log folder. The time is added to the name a_fileName.
 void DbWriteDumpFile(const char* a_fileName, const std::string& a_text);

@@ -17,9 +17,8 @@ struct DbThreadState {
 };
 DbThreadState& DbGetThreadState(); // of the calling thread
 
-// The lock of the database. A thread may lock it several times, because functions of the database
-// call each other. This costs next to nothing. The functions also call device libraries. During
-// these calls, CDbUnlockScope releases the lock completely, however often it was locked.
+// The database lock. A thread may lock it several times, which costs next to nothing. For calls of
+// device libraries, CDbUnlockScope releases it completely, however often it was locked.
 class OS_LOCK_CHECK(capability("mutex")) CDbLock {
 public:
     void lock() OS_LOCK_CHECK(acquire_capability())
@@ -77,9 +76,9 @@ private:
 
 inline CDbLock g_dbLock;
 
-// Releases the database lock while this object exists, and acquires it again afterwards. Every call
-// of code outside the database, such as a device library, needs such an object. Other threads may
-// change any value during the call.
+// Releases the database lock while this object exists, and acquires it again afterwards. Create
+// such an object while you call a device library. Other threads may change any value during the
+// call.
 class CDbUnlockScope {
 public:
     CDbUnlockScope() OS_REQUIRES(g_dbLock) : m_lockCount(g_dbLock.ReleaseAndGetLockCount()) {}

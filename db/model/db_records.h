@@ -50,7 +50,7 @@ struct DbEcdoCustomSettings {
     int windowBin = 0;
 };
 
-// The logs and images that are written to diagnose faults, as selected in the settings window.
+// The logs and images that are written to diagnose faults.
 struct DbDebugSettings {
     std::string logging;
     int level = 0;
@@ -64,19 +64,19 @@ struct DbSimulatorOptions {
     struct Inquiry {
         std::string id;
         std::string value;
-        std::string text;
+        std::string text; // for users; may be empty
     };
     std::string simulation;
     std::string model;
     std::string flatbed;
     std::vector<std::string> models;
     std::vector<std::string> flatbeds;
-    std::vector<Inquiry> inquiries; // always with texts if they are offered
+    std::vector<Inquiry> inquiries;
 };
 
 // The content of a text that is printed on sheets or stamped into images.
 struct DbPrintedText {
-    const char* codes = ""; // one letter for each part of the text, such as T for the time
+    const char* codes = ""; // one character for each part, such as T for the time
     int delimiter = 0;
     int dateFormat = 0;
     int timeFormat = 0;

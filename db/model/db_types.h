@@ -19,7 +19,7 @@ enum [[nodiscard]] EDBSTS : int{
 // Operations that are in progress. Rules and callbacks to the device depend on these states. Some
 // belong to the calling thread, the others to the scanner (see CDbDatum::SetDbState).
 enum EDBSTATE : int {
-    DB_STATE_DEVICEEXCHANGE = 1, // values come from the scanner or a reset, and aren't sent to it
+    DB_STATE_DEVICEEXCHANGE = 1, // values from the scanner or a reset; not sent to the scanner
     DB_STATE_FIXCURRENT = 2,     // settings react to a change; only set by the database
     DB_STATE_PROFILE = 3,        // a profile is being loaded, also into read-only settings
     DB_STATE_COMMAND = 4,        // a command is executed; unchanged values are stored, too
@@ -42,8 +42,8 @@ enum EDBNOTIFY : unsigned {
     DB_NOTIFY_ACCESS = 2,     // the access has changed
     DB_NOTIFY_CONSTRAINT = 4, // the list or the limits have changed
     DB_NOTIFY_PROFILES = 8,   // the setting differs from the profile
-    DB_NOTIFY_SIDES = 16,     // the setting differs between front and rear
-    DB_NOTIFY_IMAGES = 32,    // the setting differs between bitonal and color images
+    DB_NOTIFY_SIDES = 16,     // the setting differs between sides or windows
+    DB_NOTIFY_IMAGES = 32,    // the setting differs between image types or windows
     DB_NOTIFY_ALL = 255,
 };
 
@@ -81,8 +81,8 @@ constexpr bool DbIsRearBin(int a_bin)
 }
 
 // Returns the first setting in a_ids that is in none of a_lists, or DB_ID_UNDEFINED if there is
-// none. Use this function in a static_assert, so that the build stops if a setting is missing. The
-// compiler's message then contains the number of the missing setting.
+// none. Use this function in a static_assert: the compiler's message then contains the number of
+// the missing setting.
 template <class Ids, class... Lists>
 consteval EDBID DbFindUnlisted(const Ids& a_ids, const Lists&... a_lists)
 {

@@ -156,8 +156,8 @@ void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
 
 // ---- Limits of frames
 
-// While a profile is being loaded, PHYSICALHEIGHTADJUST may still have its old value. It certainly
-// has the new one when settings react to its change, so it is only used then.
+// While a profile is being loaded, PHYSICALHEIGHTADJUST may still have its old value. When settings
+// react to its change, it certainly has the new one.
 int DbGetMaxSheetLength()
 {
     const OsGuard guard(g_dbLock);
@@ -207,10 +207,11 @@ void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_canOn
                                    range.GetLimits().step);
 }
 
-// Returns the horizontal offset of a frame after a change from the feeder to the flatbed, or from
-// the flatbed to the feeder if a_isToFlatbed is false. Paper lies in the middle of a feeder, but in
-// the corner of a flatbed, so frames with a paper size move with the paper. A frame that isn't
-// exactly where the paper lies only moves if a_movesMisplacedFrames is true.
+// Returns the horizontal offset of a frame after a change between the feeder and the flatbed.
+// Frames with a paper size move with the paper, which lies in the middle of a feeder, but in the
+// corner of a flatbed.
+//
+// A frame that isn't exactly where the paper lies only moves if a_movesMisplacedFrames is true.
 static int GetOffsetOnOtherDevice(int a_window, int a_bin, bool a_isToFlatbed,
                                   bool a_movesMisplacedFrames = false)
 {
@@ -368,7 +369,7 @@ bool CDatabase::IsCroppingBoxAllow(int a_croppingMode)
     }
 }
 
-// Frames aren't centered on a flatbed, because paper lies in its corner.
+// On a flatbed, paper lies in the corner.
 bool CDatabase::IsCroppingBoxAlignmentCenter(int a_croppingMode)
 {
     const OsGuard guard(g_dbLock);
@@ -433,9 +434,8 @@ bool CDatabase::IsDefinedCropbox(int a_bin)
            (GetCameraEnable(other) && (DbIsColorDetectionOn(a_bin) || DbIsColorDetectionOn(other)));
 }
 
-// Replaces the value "folded" if a side can deliver several images, or if its image type can change
-// from sheet to sheet. In these cases, the two sides of a folded sheet can't be joined to one
-// image.
+// The two sides of a folded sheet can't be joined to one image if a side can deliver several
+// images, or if its image type can change from sheet to sheet.
 void CDatabase::ValidateSleeveDocument()
 {
     const OsGuard guard(g_dbLock);

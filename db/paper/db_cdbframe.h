@@ -19,10 +19,11 @@ public:
     // Returns the paper size that has the width and height of the frame, or "none" if there is none
     // or if the frame doesn't begin at the top of the sheet.
     static int SupportedSizesFromCurrentFrame(int a_x, int a_y, int a_width, int a_height);
-    // Returns one value of the frame for a paper size. a_id selects the value, such as
-    // DB_ID_FRAMEWIDTH. a_width and a_height are the size of the largest sheet. If a_isCentered is
-    // true, the frame is centered on this sheet. For the paper size "none", the frame is the whole
-    // sheet.
+    // Returns the value of the setting a_id, such as FRAMEWIDTH, for a frame with this paper size.
+    // If a_isCentered is true, the frame is in the middle between the left and the right edge.
+    //
+    // a_width and a_height are the size of the sheet, which is also the frame for the paper size
+    // "none".
     static int Cvt1200FromSupportedSizes(int a_paperSize, bool a_isCentered, int a_width,
                                          int a_height, int a_id);
     // Loads the paper sizes that users have defined in the configuration.

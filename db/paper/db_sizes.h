@@ -41,18 +41,18 @@ bool DbUsesMetricUnits();
 // country.
 void DbAdaptPaperSizesToModel(CDbEnum& a_sizes);
 
-// Returns the length of the longest sheet (the setting PHYSICALHEIGHTADJUST). While a profile is
-// being loaded, this setting may still have its old value, so the model's maximum is returned.
+// Returns the length of the longest sheet (the setting PHYSICALHEIGHTADJUST), or the model's
+// maximum if a profile may still change this setting.
 int DbGetMaxSheetLength();
 
-// Returns the value of a_frameSetting with which the frame fits on a sheet of length a_sheetLength.
-// a_frameSetting is the height or the vertical offset of the frame. The offset is reduced if the
-// frame would reach beyond the end of the sheet. The height is only reduced if the frame is longer
-// than the sheet.
+// Returns the value of a_frameSetting, reduced if necessary so that the frame fits on a sheet of
+// this length. a_frameSetting is the height or the vertical offset of the frame.
+//
+// The height is only reduced if the frame is longer than the sheet.
 int DbGetFrameValueWithinSheet(const CDbDatum& a_frameSetting, int a_sheetLength);
 
-// Moves frames after a change of the paper source. Frames with a paper size move with the paper,
-// which lies in the middle of a feeder, but in the corner of a flatbed.
+// Moves frames with a paper size after a change of the paper source. Paper lies in the middle of a
+// feeder, but in the corner of a flatbed.
 void DbAdaptFramesToPaperSource(int a_oldPaperSource, int a_newPaperSource);
 // Like DbAdaptFramesToPaperSource, but for frames from the profile of another model, whose feeder
 // may be wider.

@@ -80,9 +80,9 @@ static std::string RemoveCodes(std::string a_codes, std::string_view a_removed)
     return PadCodes(a_codes, length);
 }
 
-// Replaces a_replacedCode with s_both, the codes for the document and the sheet. Does this at all
-// positions, or only at the first one. Then removes codes that print nothing until the string has
-// its old length. If there isn't enough room, the result contains only s_both.
+// Replaces a_replacedCode with s_both, at all positions or only at the first one. Removes codes
+// that print nothing, so that the length remains the same. If this isn't possible, returns only
+// s_both.
 static std::string ReplaceCodeByBothIndexes(const std::string& a_codes, char a_replacedCode,
                                             bool a_isFirstOnly)
 {
@@ -151,8 +151,9 @@ static size_t GetMaxCodesLength()
         .GetSizetMaxString();
 }
 
-// Returns the codes of the four texts for the imprinter. If one text applies to all levels, it is
-// the last of the four. The setting may then contain only this text.
+// Returns the codes of the imprinter's text. If a single text applies to all levels of the image
+// address, the setting may contain only this text. It is then moved to the place of the last of
+// four texts.
 static std::string GetPrinterCodes(CDatabase& a_database)
 {
     const std::string codes = DbGetMachineText(DB_ID_PRINTERWRITESEQUENCESTRING);

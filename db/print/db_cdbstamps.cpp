@@ -28,8 +28,7 @@ static fs::path GetInstalledStampsPath() { return DbInstalledFolderPath("stamps"
 static fs::path GetUserStampsPath() { return DbUserFolderPath("stamps"); }
 
 // Returns the paths of the files that can mark an installed graphic as deleted. New marks are
-// created at the first path, in the folder that all users share. There can also be marks at the
-// second path, in the user's own folder.
+// created at the first path, in the folder that all users share.
 static std::array<fs::path, 2> GetDeletionMarkPaths(const std::string& a_fileName)
 {
     const std::string mark = a_fileName + std::string(s_deleted);

@@ -10,9 +10,9 @@
 
 class CDbEnum;
 
-// Manages the graphics that can be stamped into images. They are files in two folders: one for
-// those that were installed with the driver, and one for those that the user has added. Installed
-// files are never deleted. Instead, another file marks them as deleted.
+// Manages the graphics that can be stamped into images: those that were installed with the driver,
+// and those that the user has added. Installed graphics aren't really deleted: another file marks
+// them as deleted.
 class CDbStamps {
 public:
     // Returns true if the file is a PNG image that isn't too large.
@@ -21,9 +21,11 @@ public:
     // added graphic is copied into the user's folder and selected.
     EDBSTS StampGraphicAdd(const char* a_xml);
     EDBSTS StampGraphicDelete(const char* a_xml);
-    // Restores the installed graphics that were deleted. Returns true if any were deleted. If
-    // a_isDryRun is true, only checks this. a_isModelCheckSkipped skips the check whether the model
-    // supports stamps. If a_isRefreshSkipped is true, the setting for the graphic isn't updated.
+    // Restores the installed graphics that were deleted, unless a_isDryRun is true. Returns true if
+    // any were deleted.
+    //
+    // Does nothing if the model doesn't support stamps, unless a_isModelCheckSkipped is true. If
+    // a_isRefreshSkipped is true, the setting for the graphic isn't updated.
     bool StampGraphicRestore(bool a_isDryRun, bool a_isModelCheckSkipped, bool a_isRefreshSkipped);
 
     // Sets the values that a_setting offers: the paths of all graphics. a_setting is the setting
@@ -47,7 +49,7 @@ private:
     bool AreGraphicsUnchanged() const;
 
     // The files and folders that ListGraphicPaths() has read, and the number of graphics that it
-    // has found. They aren't read again until one of them changes.
+    // has found. CountFolderContents() doesn't read them again until one of them changes.
     std::vector<FileSnapshot> m_fileSnapshots;
     bool m_areChangesDetectable = false; // whether every later change can be detected
     int m_graphicCount = 0;

@@ -90,7 +90,7 @@ private:
     const bool m_isLearningDropoutColor = CDbDatum::TestDbState(DB_STATE_ECDOLEARNING) &&
                                           m_database.GetEcdoCustomSettings()->name == "(none)";
     bool m_isFlatbed = false;
-    std::vector<SheetImage> m_images;     // the images that the scan delivers
+    std::vector<SheetImage> m_images;     // the images that the scan can deliver
     std::array<bool, 2> m_hasCamera = {}; // whether the front and the rear are scanned
 };
 
@@ -112,8 +112,7 @@ EOSSTS CDbSetup::Run()
 }
 
 // Sends the settings of the whole scanner (<setconfig>). If the feeder and the flatbed are separate
-// devices, sends the settings once for each device, because some values differ. DbDeviceScope
-// selects the device whose values are sent.
+// devices, sends the settings once for each device, because some values differ.
 EOSSTS CDbSetup::SendConfigToDevices()
 {
     const DbSetting source = DbGetSetting(DB_ID_PAPERSOURCE);
@@ -299,8 +298,8 @@ std::vector<SheetImage> CDbSetup::GetWindowOrder() const
     return order;
 }
 
-// Returns the IDs of the windows whose images can be the last one of a sheet. There are two of them
-// if the scanner selects the image type of each sheet, by its color or after a patch sheet.
+// Returns the IDs of the windows whose images can be the last one of a sheet. There can be two of
+// them if the scanner selects the image type of each sheet.
 std::vector<std::string> CDbSetup::GetLastWindowIds() const
 {
     const std::vector<SheetImage> order = GetWindowOrder();
@@ -321,7 +320,7 @@ EOSSTS CDbSetup::Send(const char* a_commandName, Phase a_phase, bool a_isForImag
         return OS_STS_FAILED;
     }
     const bool isForImaging = a_isForImaging && m_sendToImaging != nullptr;
-    // The reply of the device may overwrite the task, so copy it.
+    // The device's reply may overwrite the task, so copy the task.
     const std::string document = isForImaging ? m_task.GetTaskBuffer() : "";
     const EOSSTS status = CallSenderUnlocked(m_sendToDevice);
     if (status != OS_STS_SUCCESS) {
@@ -370,8 +369,7 @@ void CDbSetup::DetermineSheetImages()
     }
 }
 
-// Returns true if the camera is on, or if the scanner can switch to it from the other camera on its
-// side.
+// A camera that is off can also deliver images if the scanner can switch to it.
 bool CDbSetup::CanBeDelivered(const SheetImage& a_image) const
 {
     const auto& [window, bin] = a_image;

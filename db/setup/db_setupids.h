@@ -1,6 +1,5 @@
-// The settings that the scan setup sends to the device, in this order. Settings that a model
-// doesn't support are skipped. Each new setting must be added to one of these lists, unless its
-// record in data/capabilities contains `sent = false`.
+// The settings that the scan setup sends to the device, in this order. Each new setting must be
+// added to one of these lists, unless its record in data/capabilities contains `sent = false`.
 
 #pragma once
 

@@ -57,8 +57,8 @@ struct DbSorterReply {
 };
 
 // The sorting rules of all features that the scanner supports. The rules are exchanged as XML, with
-// one element for each feature. Any thread may call these functions. Each of them acquires the
-// database lock.
+// one element for each feature. Any thread may call these functions. They acquire the database
+// lock.
 class CDbSorter {
 public:
     explicit CDbSorter(CDatabase& a_database);
@@ -67,9 +67,9 @@ public:
     // Sets the scanner's inquiry, the current rules or the rules of the profile, depending on
     // a_type. The inquiry determines which features the scanner supports.
     //
-    // Only the current rules are checked. Numbers are moved into the scanner's limits. If the new
-    // rules of a feature contain any other invalid value, its old rules remain, and the function
-    // returns OS_STS_FAILED.
+    // If the new current rules of a feature contain an invalid value, its old rules remain, and the
+    // function returns OS_STS_FAILED. However, numbers are moved into the scanner's limits.
+    // Inquiries and the rules of profiles aren't checked.
     EOSSTS Set(int a_featureScope, EDB_SORTER_DATATYPE a_type, const char* a_xml);
     // Reads which values and limits the scanner supports. First pass the scanner's inquiry to Set
     // and to the model's configuration (CDbConfig).
@@ -86,10 +86,9 @@ public:
     // Returns one of the texts in EDB_SORTER_DATATYPE for a feature, such as its current rules.
     // Returns an empty string if the scanner doesn't support the feature.
     std::string Get(EDB_SORTER_FEATURE a_feature, EDB_SORTER_DATATYPE a_type) const;
-    // ReconstructXML returns the current rules of one feature, and GetAll those of all features in
-    // a_featureScope. If a_forUser is false, the text contains what the scanner needs. If a_forUser
-    // is true, it also contains what the user interface shows, such as the labels and limits of
-    // values.
+    // Return the current rules of one feature, or of all features in a_featureScope. If a_forUser
+    // is true, the text also contains what the user interface shows, such as the labels and limits
+    // of values.
     std::string ReconstructXML(EDB_SORTER_FEATURE a_feature, bool a_forUser) const;
     std::string GetAll(bool a_forUser, int a_featureScope = g_dbSorterAll) const;
     // Adds the scanner's inquiries for all features to a_task, which contains a reply.

@@ -143,7 +143,8 @@ void UpdateAccessAndLimits(DbSortRule& a_rule, const DbSortContext& a_context)
     if (!a_rule.HasText(COMPAREMODE, "string")) {
         a_rule.SetAccess({COMPAREMODESTRING, COMPARESTRING}, DB_ACCESS_HIDDEN);
     }
-    // Keep the first length below the second: adapt the one that the command hasn't set.
+    // The first length can't be larger than the second. If a command sets one of them, adapt the
+    // other.
     if (a_rule.HasText(LENGTHMODE, "between")) {
         const bool isUpper = a_rule.IsSetByCommand(LENGTH2) && !a_rule.IsSetByCommand(LENGTH1);
         int& lower = a_rule.values[LENGTH1].number;

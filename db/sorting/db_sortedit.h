@@ -1,17 +1,17 @@
-// The commands by which the user interface edits sorting rules. The user interface is the settings
-// window or a window of the front end. To add or change a rule, it sends a begin command, then a
-// command for each changed setting, and then an end command, which may cancel the changes. Between
-// the begin and end commands for a group of rules, it can edit the rules in the group in the same
-// way.
+// The commands by which the user interface, which is the settings window or a window of the front
+// end, edits sorting rules.
+//
+// To add or change a rule, the user interface sends a begin command, a command for each changed
+// setting, and an end command, which can cancel the changes. While it edits a group of rules, it
+// can edit the rules in the group in the same way.
 
 #pragma once
 
 #include "db/sorting/db_sortreader.h"
 #include "db/sorting/db_sortwriter.h"
 
-// Executes one command on a copy of the sorting rules of one feature. The functions are named after
-// the commands, such as <sortmgraddbegin>. If a function returns false, the command has failed and
-// the copy must be dropped, because it may be incomplete.
+// Executes one command on a copy of the sorting rules of one feature. There is a function for each
+// command. If the function returns false, the copy may be incomplete and must be dropped.
 class DbSortEdit {
 public:
     DbSortEdit(const CDbSortChoices& a_supportedValues, const OsXmlDocument& a_document,

@@ -39,9 +39,8 @@ public:
     std::string GetLabel(const DbSortSetting& a_setting, const std::string& a_keyword) const;
 
 private:
-    // Returns the configuration that contains the supported values of a setting. For values of the
-    // feeder (DbSortSetting::isOfFeeder), this is the model's configuration. For all others, it is
-    // m_sorterConfig, which is null before Load.
+    // Returns the configuration that contains the supported values of a_setting: that of the model
+    // for values of the feeder, otherwise m_sorterConfig, which is null before Load.
     const CDbConfig* FindConfig(const DbSortSetting& a_setting) const;
 
     CDatabase& m_database;

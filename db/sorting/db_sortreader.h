@@ -43,9 +43,9 @@ public:
     // the element doesn't contain an index, and SIZE_MAX if the index is invalid.
     static std::optional<size_t> ReadRuleIndex(const OsXmlDocument& a_document,
                                                const OsXmlAtom& a_element);
-    // Returns the rule in a_rules that an element refers to, and makes it the selected rule. If the
-    // element doesn't contain an index, this is the rule that was selected before. Logs an error
-    // and returns null if the rule doesn't exist.
+    // Selects and returns the rule in a_rules that an element refers to. Without an index in the
+    // element, this is the rule that is already selected. Logs an error and returns null if the
+    // rule doesn't exist.
     static DbSortRule* Select(const OsXmlDocument& a_document, const OsXmlAtom& a_element,
                               DbSortRule& a_rules);
 

@@ -42,7 +42,7 @@ struct DbSortSetting {
     int maxCharacters = 0;   // of strings, in characters; 0: no limit
     size_t depth = 0;        // the number of elements in g_dbSortParentElements that contain it
     bool isOfFeeder = false; // the values are those of the feeder and not of the sorter
-    bool isUnique = false;   // each rule in a list has a different value
+    bool isUnique = false;   // each rule in a list should have a different value
     bool isOmittedIfHidden = false; // not sent to the scanner while hidden
 };
 // The XML elements that contain some of the settings of a sorting rule, from the outside to the
@@ -85,8 +85,8 @@ struct DbSortRule {
     const DbSortRuleKind* kind;
     std::vector<DbSortValue> values; // in the order of kind->settings
     std::vector<DbSortRule> rules;   // the rules in a group or of a feature
-    // The index in `rules` of the rule that was edited last. Commands that don't contain an index
-    // refer to this rule. Only the commands that delete or move a rule need an index.
+    // The index in `rules` of the selected rule. Commands refer to this rule if they contain no
+    // index. Only the commands that delete or move a rule need an index.
     size_t selectedIndex = 0;
 
     // While the rule is being edited:

@@ -22,9 +22,8 @@ constexpr DbSortSetting s_settings[] = {
      .invalidValue = DbSortInvalidValue::IS_CLAMPED},
 };
 
-// Returns the limits for the lengths in a_rule. Without another rule, these are the lengths that
-// the tray supports. If there is another rule, the lengths of the two rules must not overlap: the
-// lengths in the rule for longer sheets are above those in the other rule.
+// Returns the limits for the lengths in a_rule: those of the tray, reduced so that the lengths
+// don't overlap with those of another rule.
 DbLimits GetLengthLimits(const DbSortRule& a_rule, const DbSortContext& a_context)
 {
     constexpr int step = 12;
