@@ -56,8 +56,8 @@ public:
 DB_CLASS(BARCODEENABLE,
          {.valueRules = {{OnSameSide(HasAnyValue(DB_ID_BARCODEENABLE)), g_dbValueOfOther}}})
 
-// The types of barcodes, or the search mode. If the imaging component reads the barcodes, users can
-// see the setting, but not change it.
+// The types of barcodes, or the search mode. If the imaging component reads the barcodes, the
+// settings window shows this setting as disabled.
 template <class Base>
 class CDbBarcodeList final : public Base {
 public:

@@ -1,4 +1,4 @@
-// Settings for the brightness, contrast and color balance of color and gray images.
+// Settings for the brightness, contrast and color balance, and for color tables.
 
 #include "db/capability/db_rules.h"
 #include "db/model/db_cdblookup.h"

@@ -19,7 +19,7 @@ public:
                               a_devices);
     }
 };
-// CONTINUOUS, the mode for long paper, is always selected for all cameras or for none.
+// CONTINUOUS, the mode for long paper, applies to all cameras.
 DB_CLASS(CROPPINGMODE,
          {.list = DbListSource::FILTERED,
           .valueRules = {
@@ -44,9 +44,8 @@ DB_RULES(ADDBORDER,
 
 // ---- Filled edges
 
-// A setting for filled edges. A model supports all of these settings or none, which
-// FixAccessEdgeFill determines. This function also removes the values of IMAGEEDGEFILL that the
-// model doesn't support.
+// A setting for filled edges. FixAccessEdgeFill determines whether the model supports these
+// settings.
 template <class Base>
 class CDbEdgeFillSetting : public CDbRuleBased<Base> {
 public:

@@ -29,9 +29,9 @@ DB_RULES(AUTOCOLORIGNOREBACKGROUND,
           .valueRules = {
               {OnSameSide(HasAnyValue(DB_ID_AUTOCOLORIGNOREBACKGROUND)), g_dbValueOfOther}}})
 
-// The scanner detects whether a page has color, and then delivers the color image or the bitonal
-// one. This is turned off if both images are needed, or if something else selects the image type,
-// such as patch sheets.
+// Whether the scanner detects color on a page, normally to select the image type. This is turned
+// off if both image types are needed, or if something else selects the image type, such as patch
+// sheets.
 class CAUTOCOLORCONTENT final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;
@@ -113,7 +113,7 @@ DB_CLASS(BLANKPAGEMODE)
 DB_RULES(BLANKPAGESIZE,
          {.accessRules = {Unless(Is(DB_ID_BLANKPAGEMODE_ENUM_SIZE), DB_ACCESS_READWRITEDISABLED)}})
 
-// After a change of BLANKPAGESIZE, this setting is disabled until BLANKPAGEMODE is selected again.
+// A change of BLANKPAGESIZE disables this setting, even if BLANKPAGEMODE is CONTENT.
 class CBLANKPAGECONTENT final : public CDbRuleBased<CDbRange> {
 public:
     using CDbRuleBased::CDbRuleBased;

@@ -45,7 +45,8 @@ DB_CLASS(FIRMWARE)
 class CPOWEROFFTIMEOUT final : public CDbRuleBased<CDbRange> {
 public:
     using CDbRuleBased::CDbRuleBased;
-    // A flatbed can't turn itself off, so the timeout applies to its low-power mode instead.
+    // If the model doesn't support ENERGYSTAR, a flatbed uses this timeout for its low-power mode,
+    // and doesn't turn itself off.
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         if (DbGetDatabase().NeedScanFromFlatbed(false) &&

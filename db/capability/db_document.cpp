@@ -1,5 +1,5 @@
 // Settings for the scanned documents: their type, media and background, the strength of strokes,
-// and streaks from dust. Both cameras on a side have the same values.
+// and streaks from dust.
 
 #include <string_view>
 

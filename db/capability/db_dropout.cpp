@@ -1,6 +1,5 @@
-// Settings for dropout colors, which the scanner removes from images. The scanner offers a list of
-// fixed colors, and a list of colors that it has learned. For each camera, users select one entry
-// of these lists. An entry can stand for several colors.
+// Settings for dropout colors, which the scanner removes from images. For each camera, users select
+// a fixed color or one that the scanner has learned. Some list entries stand for several colors.
 
 #include <algorithm>
 
@@ -243,8 +242,8 @@ DB_CLASS(ECDOINCLUDENONDROPPED, {.requiredKeys = {"ecdoincludenondropped_adf"},
                                  .previewValue = DB_ID_ECDOINCLUDENONDROPPED_ENUM_FALSE,
                                  .unchangeableValue = g_dbNotSent})
 
-// Returns true if the current camera removes a printed form, but not what was written into it. Only
-// then can users change ECDOTREATASCOLOR. The current camera decides this for all cameras.
+// Returns true if the current camera removes a printed form, but not what was written into it. This
+// decides for all cameras whether ECDOTREATASCOLOR can be changed.
 static bool IsDroppingFormDataColor(const CDbDatum&)
 {
     return MatchesSelectedColor(*DbGetSetting(DB_ID_ECDO), [](const DbEcdo& a_color) {

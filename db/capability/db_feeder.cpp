@@ -123,7 +123,7 @@ public:
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         if (DbIsPreviewModeOn()) {
-            // A preview delivers one image for each camera that is on.
+            // A preview is limited to one image for each camera that is on.
             int images = 0;
             for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
                 images += DbGetDatabase().GetCameraEnable(bin);

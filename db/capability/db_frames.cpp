@@ -149,9 +149,9 @@ private:
         }
     }
 
-    // Adapts the frame to a new cropping mode. A frame with a paper size keeps this size. Other
-    // frames get the common paper size of all images (SUPPORTEDSIZES), if there is one. For long
-    // paper, all cameras have the same frame.
+    // Adapts the frame to a new cropping mode. A frame without a paper size gets the common paper
+    // size of all images (SUPPORTEDSIZES), if there is one. For long paper, all cameras have the
+    // same frame.
     void AdaptToCroppingMode(const CDbDatum& a_changed)
     {
         if (!CDatabase::IsCroppingBoxAllow(GetCroppingMode())) {

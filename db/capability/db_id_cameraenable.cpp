@@ -59,8 +59,8 @@ static void TurnOnCamerasOfOneSide(const EDBBIN (&a_sideCameras)[2])
     }
 }
 
-// Copies settings from the rear to the front if only the rear camera for an image type is on. The
-// front's settings are about to apply to both sides, so those of the rear would be lost.
+// If only the rear camera for an image type is on, copies its settings to the front camera. The
+// front's settings are about to replace those of the rear.
 static void CopyRearSettingsToFront()
 {
     for (const EDBBIN front : s_front) {
@@ -92,8 +92,8 @@ static void TurnOnFoldedSheetCameras()
 }
 
 // Turns off the bitonal camera on the side of a_bin. It isn't needed when the detection of color
-// pages is on, because the scanner then delivers a bitonal image instead of a color image if a page
-// has no color.
+// pages is on: the scanner then delivers a bitonal image instead of a color image if a page has no
+// color.
 //
 // If the color camera is off in the base window, its images in other windows may show only parts of
 // the page. The bitonal camera then stays on in all windows in which the color camera is off.
@@ -191,8 +191,9 @@ public:
         }
     }
 
-    // In the base window, at least one camera must be on for each side that is scanned. In the
-    // other windows, the last camera can only be turned off if another window delivers images.
+    // In the base window, at least one camera must be on, and normally one on each side for
+    // two-sided scans. In the other windows, the last camera can only be turned off if another
+    // window delivers images.
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override
     {
         const EDBSTS status = CDbRuleBased::Validate(a_window, a_value);

@@ -1,5 +1,5 @@
-// Settings of the imprinter, which prints a line of text on each sheet or into its images: whether,
-// where and how large it prints. The settings for the text are in db_imprintertext.cpp.
+// Settings of the imprinter: whether, where and how large it prints. The settings for the printed
+// text are in db_imprintertext.cpp.
 
 #include "db/capability/db_imprinterrules.h"
 
@@ -9,8 +9,8 @@ DB_RULES(PRINTER, {.requiredKeys = {"printer"}})
 static constexpr DbCondition s_flatbed = Is(DB_ID_PAPERSOURCE_ENUM_FLATBED);
 static constexpr DbCondition s_testing = Is(DB_ID_PRINTERTEST_ENUM_TRUE);
 
-// A setting that turns printing on. If documents are indexed, the index must be printed somewhere,
-// so this setting reacts to the indexing format.
+// A setting that turns printing on. Some indexing formats require a printed index, so this setting
+// reacts to the indexing format.
 class CDbPrintingSwitch final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;

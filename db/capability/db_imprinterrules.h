@@ -1,4 +1,4 @@
-// Rules that several settings of the imprinter share. Some stamp settings use them, too.
+// Rules that several settings of the imprinter and of stamps share.
 
 #pragma once
 
@@ -8,8 +8,8 @@
 // images.
 inline constexpr std::initializer_list<const char*> g_dbAnyPrinter = {"printer", "printonimage"};
 
-// Access rules (see DbRules::accessRules) for the settings that determine the printed text. Users
-// can only change these settings while printing is on.
+// Access rules (see DbRules::accessRules) for the settings that determine the printed text. They
+// enable these settings while printing is on.
 inline constexpr DbAccessRule g_dbPrintsFront = {
     AndChangeable(Is(DB_ID_PRINTONIMAGEFRONT_ENUM_TRUE)), DB_ACCESS_READWRITE};
 inline constexpr DbAccessRule g_dbPrintsRear = {AndChangeable(Is(DB_ID_PRINTONIMAGEREAR_ENUM_TRUE)),
@@ -21,8 +21,9 @@ inline constexpr DbAccessRule g_dbPrintsTest = {Is(DB_ID_PRINTERTEST_ENUM_TRUE),
 inline constexpr std::initializer_list<DbAccessRule> g_dbPrinting = {
     g_dbPrintsFront, g_dbPrintsRear, g_dbPrintsNothing, g_dbPrintsNoFlatbed, g_dbPrintsTest};
 
-// A counter in the text that the imprinter prints, or in the text that is stamped into images.
-// Another setting limits the number of its digits. A counter with more digits is reset to 0.
+// A counter in a printed or stamped text, or the value to which such a counter is reset. Another
+// setting limits the number of digits. While the text is printed or stamped, FixAccess replaces a
+// number that is too long by 0.
 class CDbPrintedCounter final : public CDbRuleBased<CDbRange> {
 public:
     explicit CDbPrintedCounter(const DbRules& a_rules) : CDbRuleBased(a_rules)

@@ -1,5 +1,5 @@
 // Settings for the text that the imprinter prints. A string of codes describes the text: each code
-// is a letter that stands for a value, such as the date.
+// is a character that stands for a value, such as the date.
 
 #include <algorithm>
 #include <chrono>
@@ -9,8 +9,8 @@
 #include "db/print/db_printfields.h"
 #include "os/base/os_coslog.h"
 
-// A setting that determines a part of the text. A new value is only accepted if the complete text
-// doesn't become too long.
+// A setting that determines a part of the text. Validate can refuse a value because the complete
+// text would become too long.
 template <class Base>
 class CDbPrintedTextSetting : public CDbRuleBased<Base> {
 public:
@@ -141,8 +141,8 @@ DB_CLASS(PRINTERINDEXRESETVALUE, {.limitsName = "printerindexresetvalue",
                                   .triggers = {DB_ID_PRINTERINDEXDIGITS}})
 
 // Selects when the counter is incremented (PRINTERINDEXINCREMENT) or reset (PRINTERINDEXRESET), for
-// example at a certain type of patch sheet. The same patch sheet can't do both. If both settings
-// select it, the setting that was changed last keeps it.
+// example at a certain type of patch sheet. If both settings select the same patch sheet, the
+// setting that was changed last keeps it.
 class CDbCounterTrigger final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;

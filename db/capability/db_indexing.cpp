@@ -1,6 +1,5 @@
 // Settings for indexing: image addresses, and the batches and patch sheets that increment them.
-// CDbIa contains their rules. If a model can't index documents, it supports none of these settings
-// except IMAGEADDRESSTEMPLATES_PREV.
+// CDbIa contains most of their rules.
 
 #include "db/capability/db_rules.h"
 #include "db/indexing/db_cdbia.h"
@@ -151,8 +150,7 @@ public:
 };
 DB_CLASS(PATCHCODEDETECTIONENABLED)
 
-// If users change a setting for image addresses, documents are indexed by image addresses from then
-// on.
+// Changes of certain settings, such as those for image addresses, set this setting to IMAGEADDRESS.
 class CINDEXINGFORMAT final : public CDbIndexed<CDbEnum, DEFAULT> {
 public:
     std::vector<EDBID> GetTriggerSettings() const override
@@ -183,9 +181,8 @@ public:
     }
 
 private:
-    // Returns true if the imprinter prints a field of the image address (codes A to D), but no
-    // indexing format is selected yet. The codes E and F belong to other indexing formats. If one
-    // of them comes first, the result is false.
+    // Returns true if no indexing format is selected yet, and the first code for an index in the
+    // printed text belongs to image addresses (A to D). E and F belong to other indexing formats.
     bool IsImageAddressPrinted(const CDbDatum& a_printedCodes) const
     {
         const std::string_view codes = a_printedCodes.GetCurrentStringNoCallback();

@@ -80,9 +80,8 @@ DB_RULES(ULTRASONICSENSORZONEHEIGHT,
 
 // ---- The length above which a document is a multifeed
 
-// The length above which a sheet counts as a multifeed. It can't be less than the distance from the
-// top of the sheet to the bottom of the lowest frame. Otherwise, every sheet that is long enough
-// for all frames would count as a multifeed.
+// The length above which a sheet counts as a multifeed. FixAccess makes it long enough for all
+// frames, as far as the limits allow, so that normal sheets don't count as multifeeds.
 class CPAGESIZELIMIT final : public CDbRuleBased<CDbRange> {
 public:
     using CDbRuleBased::CDbRuleBased;
@@ -123,8 +122,8 @@ DB_CLASS(PAGESIZELIMIT,
 
 // ---- The sound for multifeeds
 
-// The file with the sound. Users can select any file. The setting always contains the path of a
-// copy in the user's folder. The default sound is an installed one, which is copied there, too.
+// The path of the sound file. Users can select any file, which is then copied to the user's folder.
+// The default sound is copied there, too.
 class CMULTIFEEDSOUND final : public CDbRuleBased<CDbString> {
 public:
     using CDbRuleBased::CDbRuleBased;

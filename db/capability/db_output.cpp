@@ -26,9 +26,8 @@ class CIMAGEFORMAT final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;
 
-    // If the format changes for another camera, or for this camera in one of the windows 1 to 10,
-    // copies the new format to windows 1 to 10 of this camera. Formats that this camera doesn't
-    // support are ignored.
+    // Copies the new format of another camera, or of this camera in another window, to windows 1 to
+    // 10 of this camera. Ignores formats that this camera doesn't support.
     void ReactToChange(const CDbDatum& a_changed) override
     {
         const int value = a_changed.GetCurrentLongNoCallback();

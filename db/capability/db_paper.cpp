@@ -1,6 +1,5 @@
-// Settings for scanning several documents at once, and for the background of the flatbed. For the
-// sides of sheets, see db_sides.cpp. For their sizes, see db_sizes.cpp. For the paper source, see
-// db_id_papersource.cpp.
+// Settings for scanning several documents at once, and for the background of the flatbed. See also
+// db_sides.cpp, db_sizes.cpp and db_id_papersource.cpp.
 
 #include "db/capability/db_rules.h"
 

@@ -4,8 +4,8 @@
 
 #include "db/values/db_cdbtable.h"
 
-// Declares the functions that create the setting objects, one for each setting. The files in this
-// folder define them with the macros in db_rules.h. If one is missing, the library can't be linked.
+// Declares the functions that create the setting objects. The files in this folder define them with
+// the macros in db_rules.h.
 #define DB_CAPABILITY(a_scope, a_base, a_name) OsPtr<CDbDatum> DbNew##a_name();
 #include "db_registry.inc"
 #undef DB_CAPABILITY
@@ -29,9 +29,8 @@ static constexpr EDBBIN s_machineBins[] = {DB_BIN_SEARCH, DB_BIN_MACHINE};
 static constexpr EDBBIN s_cameraBins[] = {DB_BIN_SEARCH, DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR,
                                           DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};
 
-// a_settings owns the objects. Memory for the pointer to an object is allocated in a_settings
-// before the object is entered into the table of setting objects. So the table never contains an
-// object without an owner, even if memory runs out.
+// a_settings owns the objects. Each object gets its place in a_settings before it is entered into
+// the table of setting objects, so that the table never contains an object without an owner.
 void DbCreateSettings(std::vector<OsPtr<CDbDatum>>* a_settings)
 {
     for (const auto& capability : s_capabilities) {

@@ -8,8 +8,8 @@
 
 // ---- Conditions
 
-// Returns true if the access and the value of a_setting meet the condition. Each change of a
-// setting causes hundreds of these calls, so the function must be fast.
+// Returns true if the access and the value of a_setting meet the condition. A single change can
+// cause hundreds of these calls, so the function must be fast.
 static inline bool IsMetByValue(const DbCondition& a_condition, const CDbDatum& a_setting)
 {
     const EDBACCESS access = a_setting.GetAccess();
@@ -156,8 +156,8 @@ bool DbAdaptLimitsToModel(CDbRange& a_range, const DbRules& a_rules)
 
 // ---- Reactions to other settings
 
-// Sets a value if the setting allows it. Otherwise, a number is moved to the nearest limit, and a
-// value that isn't in the list is replaced by the default value.
+// Stores a_value if the setting allows it. Otherwise, stores the nearest limit of a number, or
+// selects a value from the list with GetValueOrFallback.
 static void StoreNearestAllowedValue(CDbDatum& a_setting, int a_value)
 {
     if (a_value == g_dbDefaultValue) {

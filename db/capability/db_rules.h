@@ -47,22 +47,20 @@ struct DbCondition {
     std::array<int, 6> values = {};
     int count = 0;
     bool isNegated = true;
-    bool requiresChangeable = false; // also requires that the setting can be changed now
+    bool requiresChangeable = false; // also requires DB_ACCESS_READWRITE
     DbCameraScope cameraScope = DbCameraScope::OWN;
     // If `id` is DB_ID_UNDEFINED, this function checks the condition. Without a function, the
     // condition is met.
     bool (*customCheck)(const CDbDatum& a_ruleOwner) = nullptr;
 
     // Returns true if the condition is met. a_ruleOwner is the setting whose rule contains the
-    // condition. If a_ruleOwner is a machine setting and the condition checks a setting of cameras,
-    // one camera that meets the condition is enough.
+    // condition. If a_ruleOwner is a machine setting, one matching camera is enough.
     bool IsTrueFor(const CDbDatum& a_ruleOwner) const;
     // Returns true if a_setting is the setting of this condition and has a matching value.
     bool Matches(const CDbDatum& a_setting) const;
 };
 
-// Creates a condition: a setting has one of the given values. A constant such as
-// DB_ID_PAPERSOURCE_ENUM_FLATBED also specifies the setting, as in
+// Creates a condition: a setting has one of the given values, as in
 // Is(DB_ID_PAPERSOURCE_ENUM_FLATBED). For a plain number, pass the setting first, as in
 // Is(DB_ID_PAGECOUNT, 0).
 constexpr DbCondition Is(EDBID a_id, std::same_as<int> auto... a_values)
@@ -84,9 +82,8 @@ constexpr DbCondition Not(auto... a_values)
     when.isNegated = true;
     return when;
 }
-// Creates a condition: the model supports the setting a_id. The value of the setting doesn't
-// matter. If DbValueRule::change contains this condition, the rule applies to every change of the
-// setting.
+// Creates a condition: the model supports the setting a_id. If DbValueRule::change contains this
+// condition, the rule applies to every change of the setting.
 constexpr DbCondition HasAnyValue(EDBID a_id) { return {a_id}; }
 // Creates a condition that the function a_check checks. a_ruleOwner is the setting whose rule
 // contains the condition.
@@ -94,7 +91,7 @@ constexpr DbCondition If(bool (*a_check)(const CDbDatum& a_ruleOwner))
 {
     return {.customCheck = a_check};
 }
-// Adds a requirement to a_condition: the setting whose value a_condition checks can be changed now.
+// Adds a requirement to a_condition: the access of the checked setting is DB_ACCESS_READWRITE.
 constexpr DbCondition AndChangeable(DbCondition a_condition)
 {
     a_condition.requiresChangeable = true;
@@ -134,7 +131,7 @@ inline constexpr DbCondition g_dbIsCroppingModeChanging = If(DbIsCroppingModeCha
 // Special value for DbAccessRule::newValue: the rule doesn't change the value.
 inline constexpr int g_dbUnchangedValue = INT_MIN;
 // A rule that determines the access of a setting. If a setting has several such rules, the first
-// one whose condition is true applies. If none applies, the setting can be changed.
+// one that applies is used. If none applies, the setting can be changed.
 struct DbAccessRule {
     DbCondition when; // the condition
     EDBACCESS access = DB_ACCESS_DISABLED;
@@ -152,11 +149,11 @@ constexpr DbAccessRule Unless(const DbCondition& a_condition,
 inline constexpr int g_dbValueOfOther = INT_MIN + 1;
 // Special value for DbValueRule::newValue: the default value of the setting that has the rule.
 inline constexpr int g_dbDefaultValue = INT_MIN + 2;
-// A rule that sets the value of a setting if another setting changes. If a setting has several such
-// rules, the first one whose conditions are true applies.
+// A rule that sets the value of a setting in reaction to a change, mostly of another setting. If a
+// setting has several such rules, the first one whose conditions are true applies.
 struct DbValueRule {
-    DbCondition change;           // the change of the other setting
-    int newValue;                 // the new value of this setting
+    DbCondition change;           // the changed setting and its new value
+    int newValue;                 // the value that this setting gets
     DbCondition condition = {};   // a second condition
     const char* reason = nullptr; // the reason, which is logged
 };
@@ -176,49 +173,46 @@ inline constexpr int g_dbNotSent = INT_MIN + 3; // as a value: send nothing to t
 // The rules of one setting, also called its row. The setting's base class (DbBase) handles
 // everything that the row doesn't mention.
 struct DbRules {
-    // The model supports the setting if Config() contains all keys in `requiredKeys` and at least
-    // one key in `alternativeKeys`. An empty list of keys is ignored.
+    // The model only supports the setting if Config() contains all keys in `requiredKeys` and at
+    // least one key in `alternativeKeys`. An empty list of keys is ignored.
     std::initializer_list<const char*> requiredKeys = {};
     std::initializer_list<const char*> alternativeKeys = {};
-    // How the list of values is adapted to the model. If no value remains, the model doesn't
-    // support the setting. If fewer than `minCount` values remain, the access becomes
-    // `accessBelowMinCount`.
+    // If no value remains in the list, the model doesn't support the setting. If fewer than
+    // `minCount` values remain, the access becomes `accessBelowMinCount`.
     DbListSource list = DbListSource::ALL;
     const char* key = nullptr; // name of a NUMERICAL list in Config(); by default, the keyword
     int minCount = 1;
     EDBACCESS accessBelowMinCount = DB_ACCESS_UNDEFINED;
-    // If the value of the setting is a number: the name under which the model lists the limits. If
-    // the model has no such limits, it doesn't support the setting. A default value outside the
-    // limits becomes the nearest limit.
+    // The name under which the model lists the limits of a number. If the model has no such limits,
+    // it doesn't support the setting, unless `isOptional` is true.
     const char* limitsName = nullptr;
     bool isDefaultMin = false;     // the default value is always the minimum
     bool isLimitedBySheet = false; // the maximum is at most the length of the sheet
     bool isOptional = false; // if the model has no such list or limits, the built-in ones remain
     // If true, the model and the front end can exclude values from the list (see
     // CDbEnum::FixDefault). Only machine settings whose row contains keys, a `list` or `access`
-    // need this. For all other settings, values can always be excluded.
+    // need this.
     bool hasExcludableValues = false;
 
     // Either these rules or the function `access` determine the access of the setting.
     std::initializer_list<DbAccessRule> accessRules = {};
     void (*access)(CDbDatum& a_datum) = nullptr;
-    // Settings to whose changes this setting reacts, in addition to those in `accessRules` and
-    // `valueRules`. Name every setting that is read by `access`, by a condition created with If, or
-    // by the class of this setting. This setting then reacts if one of them changes for any camera.
+    // Further settings to whose changes this setting reacts, for any camera. Usually, these are the
+    // settings that `access`, a condition created with If, or the class of this setting checks.
     std::initializer_list<EDBID> triggers = {};
 
-    // Values that this setting gets when other settings change.
+    // Values that this setting gets when certain settings change.
     std::initializer_list<DbValueRule> valueRules = {};
-    // Another setting whose value this number must not exceed (upperBoundSetting), or fall below
-    // (lowerBoundSetting). If a change of the other setting breaks this rule, this number gets the
-    // same value, unless its own limits don't allow that.
+    // Another setting whose value this number must not exceed (upperBoundSetting) or fall below
+    // (lowerBoundSetting). When the other setting changes, this number is adapted if its own limits
+    // allow that.
     EDBID upperBoundSetting = DB_ID_UNDEFINED;
     EDBID lowerBoundSetting = DB_ID_UNDEFINED;
     bool isInactiveInProfiles = false; // doesn't react while a profile is being loaded
 
     // Values that the device gets instead of the setting's value: `previewValue` for a preview, and
-    // `unchangeableValue` if the setting can't be changed. 0 means that the setting's value is
-    // sent.
+    // `unchangeableValue` if the access isn't DB_ACCESS_READWRITE. 0 means that the setting's value
+    // is sent.
     int previewValue = 0;
     int unchangeableValue = 0; // may be g_dbNotSent
 };

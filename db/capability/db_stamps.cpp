@@ -28,7 +28,7 @@ DB_RULES(STAMPTEXTTEMPLATEOPTIONS, {.requiredKeys = {"stamp"}, .accessRules = {s
 DB_RULES(STAMPTEXTTIME,            {.requiredKeys = {"stamp"}, .accessRules = {s_noText}})
 // clang-format on
 
-// The stamp must be on a side that is scanned.
+// When INPUTDOCUMENT changes to a single side, the stamp moves to this side.
 DB_RULES(STAMPSIDE, {.requiredKeys = {"stamp"},
                      .valueRules = {{Is(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT),
                                      DB_ID_STAMPSIDE_ENUM_FRONT, Not(DB_ID_STAMPSIDE_ENUM_FRONT),
@@ -83,7 +83,7 @@ public:
         }
     }
     // Loads the list again if the number of graphics in the folders has changed. While a profile is
-    // being loaded, this is only checked once, after the profile has set this setting.
+    // being loaded, this is only checked when this setting itself changes.
     void ReactToChange(const CDbDatum& a_changed) override
     {
         CDbRuleBased::ReactToChange(a_changed);
@@ -98,7 +98,7 @@ DB_CLASS(STAMPGRAPHICFILENAME, {.requiredKeys = {"stamp"},
                                 .accessRules = {s_noGraphic},
                                 .triggers = {DB_ID_STAMPGRAPHICFILENAME}})
 
-// ---- The text: a string of codes, which are letters that stand for values such as the date
+// ---- The text: a string of codes, which are characters that stand for values such as the date
 
 // A setting that determines a part of the text. A new value is only accepted if no line becomes too
 // long. If no text is stamped, only settings that contain a string can be changed.

@@ -56,8 +56,7 @@ private:
     const OsXmlAtom* m_next;
 };
 
-// The record of a setting consists of blocks, which contain the values for one or two cameras (see
-// ReadSettingRecord). This table contains the names of the blocks and their cameras. A block for a
+// The blocks in the record of a setting, and the cameras whose values they contain. A block for a
 // front camera also applies to the rear camera, unless a block for the rear camera follows.
 static constexpr struct {
     std::string_view name;

@@ -10,16 +10,15 @@
 
 struct DbLookup2;
 
-// Reads the file of a profile and provides its elements. Functions that return an element return
-// null if the file doesn't contain the element. To read many files, use the same object for all of
-// them, because it reuses its memory.
+// Reads the file of a profile and provides its elements. The functions return null for an element
+// that the file doesn't contain. To read many files quickly, use the same object for all of them.
 class CDbProfileDocument {
 public:
     // Reads at most a_maxBytes bytes of the file. An INI file of an earlier driver is converted to
     // XML. Returns false and logs an error if the file isn't a valid profile.
     bool Read(const std::string& a_path, size_t a_maxBytes = SIZE_MAX);
-    // Like Read, but parses only the header, which is enough for lists of profiles. Returns false
-    // if the file has no header. FindValues() and FindSortingRules() aren't available afterwards.
+    // Like Read, but normally parses only the header, so FindValues() and FindSortingRules() aren't
+    // available afterwards. Returns false if the file has no header.
     bool ReadHeader(const std::string& a_path);
     // Returns the XML text that Read or ReadHeader has created from an INI file, or an empty string
     // if the file wasn't an INI file.

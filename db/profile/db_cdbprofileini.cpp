@@ -106,8 +106,8 @@ static std::string ConvertGrayscaleToFormat(const std::string& a_text)
 {
     return OsToLower(a_text) == "true" ? "gray_8" : "rgb_24";
 }
-// Converts the codes for the imprinter's text to those in XML profiles. Each code is a letter that
-// stands for a part of the text.
+// Converts the codes for the imprinter's text to those in XML profiles. Each code is a character
+// that stands for a part of the text.
 static std::string ConvertImprinterCodes(const std::string& a_text)
 {
     std::string codes = a_text;
@@ -121,9 +121,9 @@ static std::string ConvertImprinterCodes(const std::string& a_text)
 
 enum class SettingScope { MACHINE, CAMERAS, COLOR, BITONAL };
 
-// How a setting is written to the XML profile. VALUE is the usual form. TEXT: a string that may
-// contain any character. ALWAYS: the setting is written even if the INI file doesn't contain it.
-// Each of the other forms is for a single setting.
+// How a setting is written to the XML profile. VALUE: the usual form. TEXT: a string that may
+// contain any character. ALWAYS: written even if the INI file doesn't contain the setting. Each of
+// the other forms is for a single setting.
 enum class SettingForm { VALUE, TEXT, ALWAYS, FORMATS, BLANK_SIZES, FRAMES, CAMERA_ORDER };
 
 struct SettingConversion {

@@ -1,5 +1,4 @@
-// Converts the profiles of earlier drivers, which were INI files. Such a file has a section for
-// each setting, with the setting's TWAIN name, and a line for each camera.
+// Converts the profiles of earlier drivers, which were INI files with a section for each setting.
 
 #pragma once
 

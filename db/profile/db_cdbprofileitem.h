@@ -32,10 +32,8 @@ constexpr bool DbIsForbiddenInXml(uint32_t a_character)
     return a_character < ' ' && a_character != '\t' && a_character != '\n' && a_character != '\r';
 }
 
-// Returns a_text as UTF-8 without the characters that are forbidden in XML, so that replies can
-// contain it. Old files have names in Latin-1 or with control characters. Also convert a name from
-// a front end before you compare it with the names of profiles, because the front end may have
-// stored the unconverted name.
+// Returns a_text, which may be Latin-1, as UTF-8 without the characters that are forbidden in XML.
+// The names in CDbProfileItem are converted, so convert a name before you compare it with them.
 std::string DbConvertToValidUtf8(std::string_view a_text);
 
 struct CDbProfileItem {
@@ -74,13 +72,13 @@ struct CDbProfileItem {
     // Returns the name to show to the user: the name in the user's language, or else in English. If
     // there is neither, returns `name`.
     const std::string& GetLocaleText() const;
-    // Renames the profile. If a_name is the name that a_original shows to the user, copies all
-    // names of a_original, so that the name remains translated. Otherwise, a_name becomes `name`,
-    // and the translations are removed. a_original may be null.
+    // Renames the profile to a_name and removes its translations. Exception: if a_original, which
+    // may be null, already shows this name to the user, copies all names of a_original, so that the
+    // name remains translated.
     void SetName(const std::string& a_name, const CDbProfileItem* a_original);
-    // Call this for a user's copy of a_original that was read from a file. If the user has renamed
-    // the copy, or if the name of a_original isn't translated, removes the translations of the
-    // copy's name. Otherwise, a copy without translations gets those of a_original.
+    // Corrects the translations of the name after a user's copy of a_original was read from a file.
+    // Removes them if the user has renamed the copy. If the copy has none, it gets those of
+    // a_original.
     void FixLocale(const CDbProfileItem& a_original);
 
     // Adds the fields of a <profileitem> element to a_report. a_state is "normal", "current" or

@@ -236,8 +236,8 @@ EDBSTS CDbProfileList::Select(CDbProfileItem& a_profile)
     return DB_STS_SUCCESS;
 }
 
-// Selects a_profile, or the built-in profile if a_profile can't be read. Call this function after
-// changes of the list or the settings, so that the settings match a profile again.
+// Call this function after changes of the list or the settings, so that the settings match a
+// profile again.
 EDBSTS CDbProfileList::SelectWithFallback(CDbProfileItem& a_profile)
 {
     const EDBSTS status = Select(a_profile);
@@ -288,10 +288,9 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_groupName, const char* a_path, i
     return DB_STS_SUCCESS;
 }
 
-// Applies all values in m_document, and returns the settings that have changed. This can't fail,
-// because the file has been checked before. If a_usesProfileDocument is false, applies the built-in
-// values instead. a_group determines whether the settings are reset first, and which sorting rules
-// are applied.
+// Applies the values in m_document, and returns the settings that they have changed. This can't
+// fail, because the file has been checked before. If a_usesProfileDocument is false, applies the
+// built-in values instead.
 std::vector<CDbDatum*> CDbProfileList::ApplyProfileAndGetChanges(const DbProfileGroup& a_group,
                                                                  bool a_usesProfileDocument)
 {

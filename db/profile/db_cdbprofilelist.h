@@ -16,14 +16,14 @@ struct DbProfileGroup;
 // The list of profiles. One of them is the current profile. The settings have its values until the
 // user changes them.
 //
-// The files of installed profiles are never changed. If the user changes, renames or deletes an
-// installed profile, the user's folder gets a copy with the same id, which hides the original. The
-// built-in profile is treated like an installed one, but has no file.
+// The files of installed profiles are never changed. Instead, the user's folder gets a changed copy
+// with the same id, which hides the original. The built-in profile is treated like an installed
+// one, but has no file.
 //
 // Rename, Delete, RestoreInstalledProfiles, Export and Import return DB_STS_NOTMODIFIABLE if the
-// settings differ from the current profile.
+// current profile counts as modified (IsProfileModified).
 //
-// Any thread may call these functions. Each of them acquires the database lock.
+// Functions that need the database lock acquire it themselves.
 class CDbProfileList {
 public:
     CDbProfileList();
@@ -38,12 +38,11 @@ public:
     void FilterProfilesByType(const char* a_type);
 
     // Makes the profile a_name current and applies its values. If its file can't be read, no
-    // setting is changed. If a_name is null or empty, applies the current profile again, or the
-    // built-in profile if the file of the current one can't be read.
+    // setting is changed. If a_name is null or empty, applies the current profile again, or another
+    // one if the current one can't be used.
     EDBSTS SetCurrent(const char* a_name);
     // Applies the values in a file that ReportDataFile has created. The current profile remains the
-    // same. a_groupName is the name of the DbProfileGroup that the file contains, and a_fileBytes
-    // is the size of the file in bytes.
+    // same. a_groupName is the name of the DbProfileGroup that the file contains.
     EDBSTS SetCurrent(const char* a_groupName, const char* a_path, int a_fileBytes);
     // If a_toBuiltIn is true, resets the settings with DbResetToBuiltInValues and runs the rules.
     // The current profile remains the same. Otherwise, applies the current profile again.
@@ -57,9 +56,9 @@ public:
     // of its picture, or empty. If a_name is null or empty, saves the settings in the current
     // profile and ignores a_graphicPath.
     //
-    // If a_name is the name of the current profile, no new profile is created. The changes are then
-    // saved in the current profile if it is an installed one that the user hasn't changed before.
-    // For any other profile, the function fails if there are changes.
+    // If a_name is the name of the current profile, changes are only saved if this is an installed
+    // profile that the user hasn't changed before. Otherwise, the function fails if there are
+    // changes.
     EDBSTS Create(const char* a_name, const char* a_graphicPath);
     // Changes the name and the picture of the current profile. An argument that is null or empty
     // changes nothing.
@@ -67,15 +66,17 @@ public:
     // Deletes the current profile. The profile a_nextProfileName becomes the current one, or the
     // first visible profile if a_nextProfileName is null or empty.
     EDBSTS Delete(const char* a_nextProfileName);
-    // Deletes the user's copies of installed profiles, so that the originals are visible again, and
-    // selects the built-in profile. Also restores the installed graphics for stamps that were
-    // deleted. If a_resetsShared is true, also resets the settings that all profiles share.
+    // Deletes the user's copies of installed profiles, restores deleted installed graphics for
+    // stamps, and selects the built-in profile. If a_resetsShared is true, also resets the settings
+    // that all profiles share.
     EDBSTS RestoreInstalledProfiles(bool a_resetsShared);
 
-    // Export writes all files in the folder of the user's profiles to the file a_packagePath.
-    // Import replaces this folder with the content of such a file. If a_userName isn't null or
-    // empty, the functions use the folder of that user. Afterwards, Import reads the list of
-    // profiles again and selects the built-in profile, unless a_keepsList is true.
+    // Export writes the files in the folder of the user's profiles to the file a_packagePath.
+    // Import replaces this folder with the content of such a file. a_userName selects the folder of
+    // another user, and may be null or empty.
+    //
+    // Unless a_keepsList is true, Import then reads the list of profiles again and selects a
+    // profile.
     EDBSTS Export(const char* a_packagePath, const char* a_userName);
     EDBSTS Import(const char* a_packagePath, bool a_keepsList, const char* a_userName);
 
@@ -143,12 +144,10 @@ private:
     CDbProfileShare m_sharedSettings;
     CDbProfileDocument m_document; // the file that is being read
     std::set<std::string, std::less<>> m_filteredTypes;
-    // LOADED: no profile has been applied since Load, so the settings don't have the values of the
-    // current profile. REFUSED: like LOADED, but SetCurrent has already failed because it was
-    // called with a name (see Load). The next call may contain a name. SELECTED: a profile has been
-    // applied.
+    // LOADED: no profile has been applied since Load. REFUSED: like LOADED, but SetCurrent has
+    // refused a name (see Load) and accepts the next one. SELECTED: a profile has been applied.
     enum class Stage { LOADED, REFUSED, SELECTED } m_stage = Stage::LOADED;
-    bool m_hasFileValues = false; // values of a file are applied on top of the current profile
+    bool m_hasFileValues = false; // values from another file than the current profile were applied
 
     struct StoredState {
         std::string name;

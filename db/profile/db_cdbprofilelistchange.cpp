@@ -49,8 +49,8 @@ static bool CheckGraphicExists(const std::string& a_graphicPath)
 }
 
 // Returns true if another profile uses a_name already, as its name or as the name that the user
-// sees. Profiles that the user has deleted are ignored. Hidden installed profiles aren't ignored,
-// because they can be restored.
+// sees. Ignores profiles that the user has deleted, but not hidden installed ones, because these
+// can be restored.
 bool CDbProfileList::IsNameTaken(const std::string& a_name, bool a_isRenaming) const
 {
     const auto isIt = [&](const CDbProfileItem& a_profile) {
@@ -120,9 +120,8 @@ EDBSTS CDbProfileList::Write(CDbProfileItem& a_profile, bool a_replacesExisting)
     return DB_STS_SUCCESS;
 }
 
-// Creates the profile and reserves memory for it in the list. Call this before writing the file.
-// Otherwise, memory could run out after the file was written, and the profile would be missing in
-// the list.
+// Creates the profile and reserves memory for it in the list. Call this before writing the file, so
+// that no saved profile is missing in the list if memory runs out.
 CDbProfileList::Profile CDbProfileList::CreateListEntry(const CDbProfileItem& a_item)
 {
     m_profiles.reserve(m_profiles.size() + 1);
@@ -170,9 +169,8 @@ EDBSTS CDbProfileList::SaveAsNewProfile(const std::string& a_name, const std::st
     return DB_STS_FAILED;
 }
 
-// Returns the path at which a copy of the installed profile a_profileId is saved. The file is named
-// after the id. An existing file with this name is only replaced if it is a copy of the same
-// profile. If it is another file, the name of the new copy also contains the time.
+// Returns the path for a copy of the installed profile a_profileId. The file is named after the id
+// if possible. An existing file is only replaced if it is a copy of the same profile.
 std::string CDbProfileList::ChoosePathForCopy(const std::string& a_profileId) const
 {
     const std::string file = m_folders.user + "/" + a_profileId + ".profile";
@@ -237,9 +235,8 @@ bool CDbProfileList::IsNewGraphic(const std::string& a_graphicPath) const
                                         error);
 }
 
-// Saves the user's changes of the current profile, which must be an installed one. Installed files
-// are never changed, so the settings are saved in a copy. If only settings that all profiles share
-// have changed, they are saved in their own file instead.
+// Saves the user's changes of the current profile, which must be an installed one, in a copy. If
+// only settings that all profiles share have changed, saves them in their own file instead.
 EDBSTS CDbProfileList::SaveChangesToInstalledProfile(const std::string& a_graphicPath)
 {
     if (!m_current->isHidden && !IsNewGraphic(a_graphicPath)) {

@@ -121,8 +121,8 @@ EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_packag
 // ---- Import
 
 // Finds the list of the packed files, which is at the end of the package and begins with s_start.
-// The files may contain the same tag, so the search tries several positions. The number of attempts
-// is limited, because a package could consist of such tags only.
+// The files may contain the same tag, so the search tries several positions. `rest` limits how long
+// this can take.
 static bool FindFileList(std::string_view a_packageContent, OsXmlDocument* a_list)
 {
     static constexpr std::string_view s_start = "<packagelist>";
@@ -153,7 +153,7 @@ static fs::path GetTargetPath(const fs::path& a_folder, const fs::path& a_pathIn
     return a_pathInPackage.empty() ? fs::path() : a_folder / a_pathInPackage;
 }
 
-// Creates a folder that all users can access, like its parent folder.
+// Creates a folder that all users can access.
 static bool CreateFolderIfMissing(const fs::path& a_folder)
 {
     const EOSSTS status = COsFile::Create(a_folder.c_str());

@@ -6,7 +6,7 @@
 
 #include "db/model/db_types.h"
 
-// Writes all files in a_folder to the file a_packagePath. An existing package is replaced when the
+// Writes the files in a_folder to the file a_packagePath. An existing package is replaced when the
 // new one is complete. If a_folder doesn't exist, the package is empty.
 EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_packagePath);
 

@@ -27,8 +27,7 @@ public:
     static bool IsOmittedFromProfiles(EDBID a_id);
 
     // Reads the values of the shared settings from their file, which is in a_folder. Settings that
-    // the file doesn't contain have their defaults. If the file can't be read, all shared settings
-    // have their defaults, so that the profiles can still be used.
+    // the file doesn't contain have their defaults. A file that can't be read counts as empty.
     void Load(const std::string& a_folder);
     // Returns true if the file with the shared values exists. Save creates this file only if a
     // shared setting doesn't have its default.
@@ -37,8 +36,8 @@ public:
     // settings don't change until the next call of Apply.
     void Remove();
 
-    // Saves the current values of the shared settings in their file. Deletes the file if all values
-    // are defaults. a_profileId is the id of the built-in profile.
+    // Saves changed values of the shared settings in their file. Deletes the file if all values are
+    // defaults. a_profileId is the id of the built-in profile.
     EDBSTS Save(const std::string& a_profileId);
 
     // The values of shared settings, indexed by the id of the setting.

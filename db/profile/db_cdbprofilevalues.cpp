@@ -287,9 +287,9 @@ private:
         return value && ApplyNumber(a_setting, *value);
     }
 
-    // Selects the default response to feeder timeouts. Called if the scanner doesn't support the
-    // response in the profile. If the profile is an installed one with its own settings for the
-    // feeder, these are replaced by the settings that all profiles share.
+    // Selects the default response to feeder timeouts, because the scanner doesn't support the one
+    // in the profile. If an installed profile has its own settings for the feeder, the shared ones
+    // replace them.
     void ResetTimeoutResponse() const
     {
         const DbSetting response = DbGetSetting(DB_ID_TRANSPORTTIMEOUTRESPONSE);
@@ -303,8 +303,8 @@ private:
         }
     }
 
-    // If all cameras are off because the file only turns on rear cameras that the scanner doesn't
-    // have, turns on the front cameras instead. Otherwise, no scan could start.
+    // If all cameras are off because the scanner doesn't have the rear cameras in the file, turns
+    // on the front cameras instead. Otherwise, no scan could start.
     void ReplaceMissingRearCameras()
     {
         if (DbFindCameraOrSubstitute(DB_BIN_COLOR_FRONT) >= 0) {

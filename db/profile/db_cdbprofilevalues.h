@@ -1,6 +1,6 @@
-// Applies the values in a profile's file to the settings. The values are first stored without
-// checks by rules and without notifying the device, because a rule may need several of them. When
-// all values are stored, DbRunRulesForProfileValues runs the rules.
+// Applies the values in a profile's file to the settings. DbApplyProfileValues stores all values
+// without running rules or calling the device, because a rule may need several values.
+// DbRunRulesForProfileValues then runs the rules.
 
 #pragma once
 
@@ -24,19 +24,16 @@ struct DbAppliedValues {
 DbAppliedValues DbApplyProfileValues(const CDbProfileDocument& a_document,
                                      const CDbProfileItem& a_profile,
                                      const DbProfileFolders& a_folders);
-// Runs the rules of the settings after DbApplyProfileValues. Then restores the numbers in a_applied
-// that the rules have changed, so that the settings have the values in the file. If
-// a_isPartialProfile is true, the file contains only a group of settings, and only the rules that
-// react to changed settings run.
+// Runs the rules after DbApplyProfileValues. Then restores the numbers in a_applied that the rules
+// have changed, as far as the settings support them. If a_isPartialProfile is true, settings only
+// react to those in a_applied.changed.
 void DbRunRulesForProfileValues(const DbAppliedValues& a_applied, bool a_isPartialProfile);
 
-// Converts the text of a value in a profile to a number. For an enumeration, the text is a keyword.
-// For a range, it is a decimal number. Returns no value if the keyword is unknown or the number is
-// empty.
+// Converts the text of a value in a profile to a number. The text is the keyword of an enumeration,
+// or a decimal number for a range. Returns no value if the keyword is unknown or the text is empty.
 std::optional<int> DbParseProfileValue(const CDbDatum& a_setting, std::string_view a_text);
-// Stores a number as the setting's current value and as the profile's value. If it is outside of
-// the limits of a range, the nearest limit is stored. Returns false if an enumeration doesn't offer
-// the value.
+// Stores a_value, or the nearest limit of a range, as the current value and as the profile's value.
+// Returns false if an enumeration doesn't offer the value.
 bool DbStoreProfileValueIfSupported(CDbDatum& a_setting, int a_value);
 // Like DbStoreProfileValueIfSupported, but stores any value without checking it.
 void DbStoreProfileValue(CDbDatum& a_setting, int a_value);

@@ -22,10 +22,9 @@ public:
         m_xml.StartNonTask("profile", 0);
     }
 
-    // Writes the <header>. If a_profile isn't null, the header also contains the picture and the
-    // flags of this profile. If a_isOwnFile is true, this is the file of the profile itself, and
-    // not one that a front end has requested. The header then also contains the translations of the
-    // profile's name.
+    // Writes the <header> and starts the <database>. If a_profile isn't null, the header also
+    // contains the picture and the flags of this profile. If a_isOwnFile is true, it also contains
+    // the translations of the profile's name.
     void AddHeader(const std::string& a_name, const std::string& a_id,
                    const CDbProfileItem* a_profile = nullptr, bool a_isOwnFile = false)
     {

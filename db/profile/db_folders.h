@@ -13,9 +13,8 @@ struct DbProfileFolders {
 
     static DbProfileFolders Find(); // the folders of this installation and user
     std::string GetGraphicsPath() const { return user + "/graphics"; }
-    // Searches for a file with the name of a_path, first in the user's folder and then in the
-    // installed one. Returns the path of the file, or an empty string if neither folder contains
-    // the file.
+    // Search for a file with the name of a_path, first in the user's folder and then in the
+    // installed one. Return the path of the file, or an empty string if there is none.
     std::string FindGraphic(const std::string& a_path) const;
     std::string FindStamp(const std::string& a_path) const;
     // Copies a picture to the user's folder of pictures and returns the path of the copy. Returns
@@ -27,10 +26,9 @@ struct DbProfileFolders {
 // exists and has different content, the new file gets a similar name.
 std::string DbWriteToFreePath(const std::string& a_wantedPath, std::string_view a_content);
 
-// These functions return the folders of the files of one kind: a_subfolder is "stamps" or "sounds".
-// The files in the installed folder were installed with the driver. The user folder belongs to the
-// current user, and all users share the files in the shared folder. The last two functions create
-// their folder if it doesn't exist.
+// Return the folder a_subfolder, which is "stamps" or "sounds": the one that was installed with the
+// driver, the one of the current user, or the one that all users share. The last two functions
+// create their folder if it doesn't exist.
 std::filesystem::path DbInstalledFolderPath(const char* a_subfolder);
 std::filesystem::path DbUserFolderPath(const char* a_subfolder);
 std::filesystem::path DbSharedFolderPath(const char* a_subfolder);

@@ -17,8 +17,8 @@ struct DbProfileGroup {
 };
 
 inline constexpr DbProfileGroup g_dbProfileFileGroups[] = {
-    // The first group is for the files of the profiles in CDbProfileList. The other groups are for
-    // files that front ends request.
+    // The first group is for the files of the profiles in CDbProfileList. Most of the others are
+    // for files that front ends request.
     {"profilenormalsave"},
     {"profileall"},
     {"profileblob"},

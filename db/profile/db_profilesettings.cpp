@@ -1,4 +1,4 @@
-// Updates all settings after a profile was applied or saved.
+// Updates the settings and the sorting rules when a profile is applied or saved.
 
 #include "db/profile/db_profilesettings.h"
 

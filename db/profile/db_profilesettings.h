@@ -34,9 +34,8 @@ inline bool DbIsInGroup(const CDbDatum& a_setting, unsigned a_groups)
            a_setting.GetLookupRecord()->IsInGroup(a_groups);
 }
 
-// Returns true if users have selected both merging and splitting images. Only one of them is then
-// enabled. A profile's file must contain this one first, so that it is enabled again when the
-// profile is applied.
+// Returns true if merging and splitting images are both selected. Only one of them is then enabled.
+// A profile's file must contain this one first, so that it stays enabled.
 bool DbAreMergingAndSplittingSelected();
 
 // While an object of this class exists, settings accept new values even if they are read-only or
@@ -45,20 +44,18 @@ struct DbProfileStateScope : CDbStateScope {
     DbProfileStateScope() : CDbStateScope(DB_STATE_PROFILE) {}
 };
 
-// Call this after values were stored without running rules. The function lets other settings react
-// to each value, or only to the values in a_changedSettings. Then it updates the access of all
-// settings.
+// Runs the rules after values were stored without running them, and updates the access of all
+// settings. If a_changedSettings isn't null, other settings only react to those in this list.
 void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings = nullptr);
 // DbMarkSettingsAsUnmodified marks the current values and lists as those of the profile, so
 // that no setting is reported as changed. DbMarkValueListsAsUnmodified does this only for lists.
 void DbMarkSettingsAsUnmodified();
 void DbMarkValueListsAsUnmodified();
 
-// Sets the current sorting rules to a_rulesXml, and the profile's sorting rules to
-// a_profileRulesXml. a_featureScope selects the rules that are set: g_dbSorterBarcode or
-// g_dbSorterAll. If a_rulesXml is empty, the current rules are reset to the defaults.
+// Sets the current sorting rules to a_rulesXml, or to the defaults if a_rulesXml is empty. Sets the
+// profile's sorting rules to a_profileRulesXml. a_featureScope is g_dbSorterBarcode or
+// g_dbSorterAll.
 //
-// Returns false if the scanner doesn't support all rules. For example, if it doesn't support one of
-// the rules for barcodes, all current rules for barcodes remain.
+// Returns false if some of the current rules were refused (see CDbSorter::Set).
 bool DbSetSortingRules(int a_featureScope, const std::string& a_rulesXml,
                        const std::string& a_profileRulesXml);

@@ -15,14 +15,14 @@ EDBBIN DbGetCameraForOtherImageType(EDBBIN a_bin);
 // Returns the camera for the other image type on the other side.
 EDBBIN DbGetCameraForOtherTypeAndSide(EDBBIN a_bin);
 // Returns all four cameras: a_first, the other camera on its side, and then the cameras on the
-// other side. If the image of a_first is the first one of a sheet, the others arrive in this order.
+// other side.
 std::array<EDBBIN, 4> DbGetCamerasStartingWith(EDBBIN a_first);
 
 // Returns the value of the setting WINDOWBIN that stands for the camera a_bin in the window
 // a_window, or -1 if there is no such camera or window.
 //
-// Two special arguments select the first camera of the base window: g_dbWindows as a_window, and
-// DB_BIN_LAST as a_bin. For the last window, however, DB_BIN_LAST returns -1.
+// Exceptions: returns the first camera of the base window if a_window is g_dbWindows, or if a_bin
+// is DB_BIN_LAST and a_window isn't the last window.
 EDBID_WINDOWBIN DbGetWindowBin(int a_window, int a_bin);
 // Return the camera or the window for a number that DbGetWindowBin has returned.
 EDBBIN DbGetBin(int a_windowBin);
@@ -30,6 +30,6 @@ EDBID_WINDOW DbGetWindow(int a_windowBin);
 
 class CWINDOWBIN;
 // Sorts the cameras in the list of the setting WINDOWBIN: by window, then front before rear. On
-// each side, the image type of the current camera comes first. The library itself doesn't call this
-// function. It is exported for other programs.
+// each side, the image type of the current camera comes first. This function is exported for other
+// programs, and the library itself doesn't call it.
 OS_EXPORT void OrderWindowCamera(CWINDOWBIN* a_windowBin);

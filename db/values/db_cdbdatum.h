@@ -17,15 +17,13 @@
 class CDatabase;
 class CDbDatum;
 
-// Exchanges the value of a setting with the device that stores this value.
-// CDbDatum::RegisterCallback connects a DbDeviceCallback to a setting object, which then calls
-// Exchange on the occasions listed in EDBCALLBACK.
+// Calls the device when a setting is read or changed, mostly to exchange its value.
+// CDbDatum::RegisterCallback registers the object for one of the occasions in EDBCALLBACK.
 class DbDeviceCallback {
 public:
-    // Reads the value of a_setting from the device, or sends the value to it, depending on the
-    // occasion. The occasion isn't passed to this function, so register a separate object for each
-    // occasion. Called without the database lock. A value that the device doesn't accept remains in
-    // the database.
+    // Called without the database lock. The occasion isn't passed to this function, so register a
+    // separate object for each occasion. A value that the device doesn't accept remains in the
+    // database.
     virtual void Exchange(CDbDatum& a_setting) = 0;
 
 protected:
@@ -68,7 +66,7 @@ inline constexpr unsigned g_dbProfileGroups = 0x7021FFFF;
 // The setting objects that react to changes of one setting for one camera.
 struct DbReactingSettings {
     std::vector<CDbDatum*> all;
-    // Those whose rules also depend on the access of the changed setting.
+    // Those whose rules can also depend on the access of the changed setting.
     std::vector<CDbDatum*> reactingToAccess;
 };
 // The reactions to all settings, indexed by setting and camera.
@@ -76,13 +74,12 @@ using DbReactionTable = std::array<std::array<DbReactingSettings, DB_BIN_LAST>, 
 
 // A setting object: one setting for one camera and window, or for the whole scanner.
 //
-// Only rules and the database use this class directly, and they hold the database lock. Other code
-// uses DbSetting (db_setting.h). The functions that store a value also acquire the lock, which a
-// thread can acquire several times.
+// Rules and the database use this class, and hold the database lock. Other code should use
+// DbSetting (db_setting.h).
 //
 // Windows 1 to 10 have their own objects for settings that can differ between windows. These
-// objects only contain values. Their access, lists, limits and rules are those of the object for
-// the same setting and camera in the base window (GetBaseWindowObject).
+// objects only contain values. The access, lists, limits and rules are those of the object in the
+// base window (GetBaseWindowObject).
 class CDbDatum {
 public:
     // Creates an object of window 1 to 10 and enters it into the table of all setting objects.
@@ -106,10 +103,9 @@ public:
     // Returns the object for the same setting and camera in the base window, which may be this one.
     CDbDatum& GetBaseWindowObject() const { return *m_baseWindowObject; }
 
-    // Find the object of a setting. DbDatumFind returns the object of the base window if a_window
-    // has none of its own, and null if there is no such setting. DbDatumFindQuick searches only
-    // a_window, and never returns null. If there is no such setting, it returns an object for which
-    // IsSupported() is false.
+    // Find the object of a setting. DbDatumFind also searches the base window, and returns null if
+    // there is no object. DbDatumFindQuick only searches a_window. If there is no object,
+    // DbDatumFindQuick returns a dummy for which IsSupported() is false.
     static CDbDatum* DbDatumFind(int a_window, int a_id, int a_bin);
     static CDbDatum& DbDatumFindQuick(int a_window, int a_id, int a_bin);
     // Enumerate the settings that the model supports, in the base window. They are ordered by
@@ -131,9 +127,8 @@ public:
 
     // Functions for settings whose value is a number.
     //
-    // If the device stores the value, GetCurrentLong reads it from the device, and releases the
-    // database lock meanwhile. While settings react to a change (see CDbReactionPass),
-    // GetCurrentLong doesn't call the device. GetCurrentLongNoCallback never calls it.
+    // GetCurrentLong can query the device, and releases the database lock meanwhile. While settings
+    // react to a change, it never does this. GetCurrentLongNoCallback never queries the device.
     int GetCurrentLong();
     int GetCurrentLongNoCallback() const { return m_current; }
     int GetDefaultLong() const { return m_baseWindowObject->m_default; }
@@ -141,19 +136,22 @@ public:
     int GetProfileLong() const { return m_profile; }   // in the current profile
     void SetDefaultLong(int a_value) { m_default = a_value; }
     void SetProfilesLong(int a_value) { m_profile = a_value; }
-    // StoreValue stores a value, marks the setting as changed, and sends the value to the device if
-    // the device stores this setting. The value isn't checked, and other settings don't react.
-    // StoreValue ignores an unchanged value, unless a command or the settings window sets it.
-    // ForceCurrentLong always stores the value.
+    // StoreValue stores a value without checking it, and marks the setting as changed. Other
+    // settings don't react. An unchanged value is ignored, unless a command or the settings window
+    // sets it. ForceCurrentLong also stores unchanged values.
+    //
+    // If a DbDeviceCallback is registered for changes, both functions run it without the database
+    // lock.
     void StoreValue(int a_value);
     void ForceCurrentLong(int a_value);
     void CopyCurrentLong(int a_value);     // only stores the value
-    void FixDefaultResetLong(int a_value); // stores the value and sends it to the device
+    void FixDefaultResetLong(int a_value); // also runs the callback for changes
 
-    // Functions for settings whose value is a string. SetCurrentString stores a value like
-    // StoreValue, but returns DB_STS_BADVALUE if the string is too long. For a setting whose value
-    // is a number, the functions return null or DB_STS_BADARGUMENT. Returned strings are valid
-    // until the value changes.
+    // Functions for settings whose value is a string. For other settings, the functions that return
+    // a string return null. Returned strings are valid until the value changes.
+    //
+    // SetCurrentString stores a value like StoreValue, but returns DB_STS_BADVALUE if the string is
+    // too long.
     const char* GetCurrentString();
     const char* GetCurrentStringNoCallback() const
     {
@@ -215,7 +213,7 @@ public:
     // Returns true if this setting reacts to changes of another setting for a certain camera. The
     // arguments are the other setting and that camera.
     virtual bool ReactsToSettingOfCamera(EDBID, EDBBIN) const { return true; }
-    // Returns true if FixAccess depends on the access of other settings, and not only on their
+    // Returns true if FixAccess can depend on the access of other settings, and not only on their
     // values.
     bool ReactsToAccessChanges() const { return m_reactsToAccessChanges; }
 
@@ -223,10 +221,9 @@ public:
     static CDbDatum* GetModified();
     bool WasModified() const { return GetModified() == this; }
 
-    // Set, clear and test a state in EDBSTATE, which shows that an operation is in progress. The
-    // rules and the callbacks to the device depend on these states. States that belong to the
-    // scanner, such as a scan from the flatbed, apply to all threads. All others apply only to the
-    // calling thread.
+    // Set, clear and test a state in EDBSTATE, which shows that an operation is in progress. States
+    // of the scanner, such as a scan from the flatbed, apply to all threads. The others only apply
+    // to the calling thread.
     static void SetDbState(EDBSTATE a_state);
     static void ClearDbState(EDBSTATE a_state);
     static bool TestDbState(EDBSTATE a_state)

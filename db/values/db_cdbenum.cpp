@@ -152,9 +152,9 @@ void CDbEnum::FixDefaultReset()
     }
 }
 
-// Applies a rule of the model or the front end to the default list. The model's configuration
-// contains two lists for the rule: the list named a_list contains values, and the list named a_list
-// + "_action" specifies whether these values are removed, or all others.
+// Applies a rule of the model or the front end to the default list. In the model's configuration,
+// the list a_list contains values, and the list a_list + "_action" specifies whether these values
+// are removed, or all others.
 void CDbEnum::ApplyListRule(const std::string& a_list)
 {
     const std::string action = a_list + "_action";
@@ -193,8 +193,7 @@ void CDbEnum::ApplyListRule(const std::string& a_list)
 }
 
 // Removes the values that the model or the front end excludes. A rule that would remove all
-// remaining values is ignored. So the rule of the model is applied first, and the rule of the front
-// end is ignored if the two contradict each other.
+// remaining values is ignored, so the model's rule is applied first.
 void CDbEnum::FixDefault()
 {
     const char* const word = GetLookupRecord() == nullptr ? "" : GetLookupRecord()->driverLexicon;

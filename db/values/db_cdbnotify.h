@@ -19,9 +19,9 @@ public:
     void Reset(unsigned a_changes, CDbDatum* a_setting);
     void ResetAll(unsigned a_changes);
 
-    // Returns the setting object if it has the mark a_change, otherwise null. The marks
-    // DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES are common to all cameras and windows of a setting. For
-    // these, returns the object that was marked last.
+    // Returns the setting object if it has the mark a_change, otherwise null. DB_NOTIFY_SIDES and
+    // DB_NOTIFY_IMAGES mark a setting as a whole. For these, returns the object that was marked
+    // last.
     CDbDatum* Get(unsigned a_change, int a_window, int a_bin, int a_id) const;
     // Enumerate the setting objects that have the mark a_change. They are ordered by window, then
     // camera, then setting. With DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES, there is one object for each
@@ -29,15 +29,15 @@ public:
     CDbDatum* GetFirst(unsigned a_change) const;
     CDbDatum* GetNext(unsigned a_change, const CDbDatum* a_setting) const;
 
-    // Return how many settings differ between front and rear, or between bitonal and color images.
+    // Return how many settings have the mark DB_NOTIFY_SIDES or DB_NOTIFY_IMAGES.
     int GetSidesCount() const { return m_differenceSets[0].count; }
     int GetImagesCount() const { return m_differenceSets[1].count; }
 
 private:
     using Ids = std::bitset<DB_ID_LAST>;
     using Members = std::array<std::array<Ids, DB_BIN_LAST>, g_dbWindows>;
-    // The settings that differ between sides, or between image types. All cameras share one mark
-    // for each setting. The mark is a pointer to the setting object that was marked last, or null.
+    // The settings with the mark DB_NOTIFY_SIDES or DB_NOTIFY_IMAGES. For each setting, contains
+    // the object that was marked last, or null.
     struct DifferenceSet {
         std::array<CDbDatum*, DB_ID_LAST> settings = {};
         int count = 0;

@@ -4,8 +4,7 @@
 
 #include "db/values/db_cdbdatum.h"
 
-// Valid values are min, min + step, min + 2 * step and so on, and always max. step is 0 if min
-// equals max.
+// Valid values are min, min + step, min + 2 * step and so on, and always max.
 struct DbLimits {
     int min = 0;
     int max = 0;
@@ -23,14 +22,15 @@ public:
     const DbLimits& GetDefaultLimits() const { return m_defaultLimits; }
     int GetMin() const { return m_limits.min; }
     int GetMax() const { return m_limits.max; }
-    // Sets the current value and its limits. Logs an error and returns DB_STS_BADARGUMENT if the
-    // value isn't within the limits, or if the limits aren't within the default limits. To set the
-    // value in one of the windows 1 to 10, pass the object of this window as a_windowObject. The
-    // limits apply to all windows.
+    // Sets the current value and its limits. Returns DB_STS_BADARGUMENT if they are invalid, for
+    // example if the limits aren't within the default limits.
+    //
+    // To set the value in one of the windows 1 to 10, pass the object of this window as
+    // a_windowObject. The limits apply to all windows.
     EDBSTS SetCurrent(int a_value, int a_min, int a_max, int a_step,
                       CDbDatum* a_windowObject = nullptr);
-    // Sets the default value and its limits, which FixDefaultReset makes current. Logs an error and
-    // changes nothing if the value isn't within the limits.
+    // Sets the default value and its limits, which FixDefaultReset makes current. If they are
+    // invalid, logs an error and changes nothing.
     void SetDefault(int a_value, int a_min, int a_max, int a_step);
 
     void Remember(DbSnapshotKind a_purpose) override;

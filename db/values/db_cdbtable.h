@@ -48,9 +48,8 @@ public:
         return nullptr;
     }
 
-    // Lets all settings that depend on a_changed react to its change. a_changed can be one of these
-    // settings. If the reactions change further settings, no settings react to these changes. Only
-    // the access of the settings that depend on them is determined again.
+    // Lets the settings that depend on a_changed react to its change. a_changed can be one of them.
+    // If they change further settings, no settings react to these changes (see CDbReactionPass).
     void FixCurrentAll(CDbDatum* a_changed);
     // Returns the settings that react to a change of a_changed.
     const DbReactingSettings& GetReactingSettings(const CDbDatum& a_changed) const

@@ -165,8 +165,8 @@ static CDbString* CastToString(CDbDatum* a_setting)
     return static_cast<CDbString*>(a_setting);
 }
 
-// Moves an invalid value of the two power-saving timeouts to the nearest limit. Returns true for
-// these settings. The caller then stores the value, but still returns the error.
+// If a_setting is one of the two power-saving timeouts, moves *a_value into its limits and returns
+// true. The caller then stores the value, but still returns the error.
 static bool LimitIfPowerTimeout(CDbDatum& a_setting, int* a_value)
 {
     if (a_setting.GetId() != DB_ID_ENERGYSTAR && a_setting.GetId() != DB_ID_POWEROFFTIMEOUT) {

@@ -20,12 +20,10 @@ enum class DbValueKind {
 // empty if the model doesn't support the setting. An empty DbSetting is read as 0, "" or an empty
 // list, and its value can't be set.
 //
-// Any thread may use this class. The functions that read or change a value acquire the database
-// lock, and release it while they call the device.
+// Most functions acquire the database lock, and release it while they call the device.
 //
-// The operators * and -> return the setting object. Use it to read properties that never change,
-// such as the name. Only rules, which hold the lock, may use it to store values with StoreValue.
-// StoreValue doesn't check the value, and other settings don't react.
+// The operators * and -> return the setting object. Without the database lock, only use it to read
+// properties that never change, such as the name.
 class DbSetting {
 public:
     DbSetting() = default;
@@ -55,9 +53,9 @@ public:
     const DbValueNames* FindValueNames(int a_value) const;
     const DbValueNames* FindValueNames(const std::string& a_keyword) const;
 
-    // Sets a value on behalf of a user: checks it, stores it, and lets other settings react.
-    // Returns an error if the value isn't allowed. Exception: a string that can't be changed now
-    // keeps its value, and the result is DB_STS_SUCCESS.
+    // Checks a value, stores it, and lets other settings react. Returns an error if the value isn't
+    // allowed. Exception: a string that can't be changed now keeps its value, and the result is
+    // DB_STS_SUCCESS.
     EDBSTS Set(int a_value) const;
     EDBSTS Set(const std::string& a_text) const;
     // Like Set, but ignores errors. Use this if a model may lack the setting or the value.
@@ -71,8 +69,8 @@ public:
     EDBSTS SetList(const std::vector<int>& a_values) const;
     EDBSTS SetValueAndLimits(int a_value, const DbLimits& a_limits) const;
     EDBSTS Reset() const; // to the default
-    // Stores a value that the scanner has reported. If users can't change the setting now, the
-    // value isn't checked. Otherwise, a value that isn't allowed is ignored.
+    // Stores a value, for example one that the scanner has reported. If users can't change the
+    // setting now, the value isn't checked. Otherwise, a value that isn't allowed is ignored.
     void SetFromScanner(int a_value) const;
     EDBSTS SetFromScanner(const std::string& a_text) const; // fails if the string is too long
 

@@ -1,4 +1,5 @@
-// Functions that rules and the scan setup use frequently. Callers must hold the database lock.
+// Functions that rules and the scan setup use frequently. Callers must hold the database lock,
+// unless the function only uses DbGetSetting.
 
 #pragma once
 
@@ -40,9 +41,8 @@ inline bool DbIsCameraOnForPaperSource(int a_window, int a_bin)
              DbGetMachineValue(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED);
 }
 
-// Finds a camera that is used: a_preferred if possible, otherwise another one in the order of
-// DbGetCamerasStartingWith. The current window is searched first, then all windows. Returns the
-// camera and its window as a value of the setting WINDOWBIN, or -1 if no camera is used.
+// Returns a camera that is used and its window, as a value of the setting WINDOWBIN. Returns -1 if
+// no camera is used. Prefers the current window, and then the order of DbGetCamerasStartingWith.
 inline int DbFindCameraOrSubstitute(EDBBIN a_preferred)
 {
     const int current = DbGetMachineValue(DB_ID_WINDOW);
@@ -58,8 +58,7 @@ inline int DbFindCameraOrSubstitute(EDBBIN a_preferred)
 }
 
 // Returns true if a scan would still deliver images if the camera a_bin were turned off in
-// a_window. If a_bin is omitted, all cameras of the window count as turned off, and not only the
-// current one.
+// a_window. If a_bin is omitted, all cameras of the window count as turned off.
 inline bool DbHasImagesIfCameraIsOff(int a_window, int a_bin = g_dbCurrentCameraOrWindow)
 {
     for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
@@ -85,7 +84,7 @@ inline bool DbIsAnyCameraOn(int a_window)
 }
 
 // Returns true if the window is used. Window 0 is always used. Windows 1 to 10 are only used if one
-// of their cameras is on, although their setting objects always exist.
+// of their cameras is on.
 inline bool DbIsWindowUsed(int a_window) { return a_window == 0 || DbIsAnyCameraOn(a_window); }
 
 // Returns true if the camera a_bin is on in any window from a_firstWindow on.
@@ -110,8 +109,8 @@ inline void DbStoreInAllWindows(const CDbDatum& a_setting, int a_value, int a_fi
     }
 }
 
-// Returns true if the scanner detects whether a page has color, and then selects the image of this
-// camera or of the other camera on the same side.
+// Returns true if the scanner detects on the side of a_bin whether a page has color, normally to
+// select the image type.
 inline bool DbIsColorDetectionOn(int a_bin)
 {
     return DbGetSetting(DB_ID_AUTOCOLORCONTENT, a_bin, 0).GetNumber() >
@@ -130,8 +129,8 @@ inline bool DbIsPreviewModeOn()
     return DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE;
 }
 
-// The window whose part of the scan setup is being written, or -1. The rules of a setting object in
-// the base window write the values of all windows, and read this variable to know the window.
+// The window whose part of the scan setup is being written, or -1. MakeXml needs it, because it
+// always runs for the setting objects of the base window.
 inline int g_dbScanSetupWindow OS_GUARDED_BY(g_dbLock) = -1;
 // Returns the window whose part of the scan setup is being written. At other times, returns the
 // current window.
