@@ -1,5 +1,5 @@
-// DriverEntry and DataEntry, the functions that the library exports to front ends. When the process
-// ends, CloseDriverAndDataAtExit destroys the objects that these functions use.
+// DriverEntry and DataEntry, the functions with which front ends control scanners and read data
+// about them.
 
 #include "drv/driverentry.h"
 
@@ -22,8 +22,8 @@ static constexpr auto s_fail = COsXmlTask::ReportStatusFail;
 
 // ---- DriverEntry
 
-// Threads hold this lock in shared mode while they use the driver. To create or destroy the driver,
-// a thread must hold the lock exclusively, because another thread may still be querying events.
+// Threads hold this lock in shared mode while they use the driver, and exclusively to create or
+// destroy the driver.
 static std::shared_timed_mutex s_driverLock;
 // The driver. Its destructor isn't called automatically when the process ends, because a host
 // thread may still be using the driver. CloseDriverAndDataAtExit destroys the driver if possible.
@@ -67,9 +67,8 @@ static void DestroyDriverObject()
 
 static void CloseDriverAndDataAtExit();
 
-// Returns true if a_command succeeds even though no driver exists. <interfaceclose> always
-// succeeds. If the driver has been destroyed because the process ends, other commands that end an
-// operation succeed, too, because objects of the host process may still send them.
+// Returns true if a_command succeeds even though no driver exists. After the driver was destroyed
+// at exit, objects of the host process may still send commands such as <scanend>.
 static bool SucceedsWithoutDriver(std::string_view a_command)
 {
     constexpr std::string_view ends[] = {"imageend", "scanend", "uiend", "sessionend"};
@@ -175,8 +174,8 @@ const char* DataEntry(const char* a_task)
 
 // ---- The end of the process
 
-// Destroys the objects that DriverEntry and DataEntry use. Called when the process exits. If
-// another thread is processing a task, waits up to 3 seconds until the task has ended.
+// Called when the process exits. Destroys the objects that DriverEntry and DataEntry use, unless a
+// task is still running after 3 seconds.
 static void CloseDriverAndDataAtExit()
 {
     constexpr std::chrono::seconds timeout(3);

@@ -36,41 +36,40 @@ public:
 
     // Processes a task and sets *a_reply, which is valid until the thread's next task.
     // a_firstCommand is the name of the task's first command. Returns true if the driver must be
-    // destroyed afterwards. Thread-safe: tasks wait for each other, except for queries for events
-    // (<get> with "eventlist").
+    // destroyed afterwards.
+    //
+    // Thread-safe. Tasks wait for each other, except for queries for events.
     bool DriverEntry(const char* a_task, std::string_view a_firstCommand, const char** a_reply);
     CDev& GetDevice() { return m_device; }
 
     // The following functions are for commands and for the settings window. Callers must hold the
-    // task lock.
+    // task lock, except for functions that are marked as thread-safe.
 
     OsRecursiveMutex& TaskLock() OS_LOCK_CHECK(lock_returned(m_taskLock)) { return m_taskLock; }
     // Ends all operations, and closes the scanner and its device libraries.
     void Close();
-    // Locks the scanner for a_command if the command requires it. *a_lock then releases the lock
-    // when it is destroyed. Returns null if the command may run, otherwise the status for the
-    // reply, such as "busy".
+    // Locks the scanner if a_command requires it. *a_lock then owns the lock. Returns null, or the
+    // status for the reply if the command is refused, such as "busy".
     const char* LockScannerOrGetRefusal(const DrvCommand& a_command, DrvScannerLock* a_lock);
-    // Returns an object that releases the scanner lock when it is destroyed. Call this when a scan
-    // ends or the settings window is closed, because <scanbegin> and <uibegin> leave the scanner
-    // locked. If the front end has locked the scanner with <resourcelock>, the object is null and
-    // the lock is kept.
+    // Returns an object that releases the scanner lock when it is destroyed, or null if the front
+    // end has locked the scanner with <resourcelock>.
+    //
+    // Call this when a scan ends or the settings window is closed, because <scanbegin> and
+    // <uibegin> leave the scanner locked.
     DrvScannerLock AdoptScannerLock()
     {
         return DrvScannerLock(m_isLockedByFrontEnd ? nullptr : &m_device);
     }
-    // Returns the log that the front end has queried last with <get>: a log of the scanner or of
-    // the driver.
+    // Returns the log that the front end has queried last with <get>.
     DeviceLog& GetDeviceLog() { return m_deviceLog; }
-    // Carries out <resourcelock>: locks the scanner for the front end and returns the status for
-    // the reply. From then on until the end of the session, the driver no longer locks the scanner
-    // for each command.
+    // Carries out <resourcelock>, and returns the status for the reply. After a success, the driver
+    // no longer locks the scanner for each command, until the session ends.
     const char* LockScannerForFrontEnd();
     void EndSession();
 
-    // Starts a scan. If that fails, the function writes the status into the reply.
-    // a_isFlatbedRestart is true if a scan that began in the feeder continues on the flatbed. The
-    // counters of that scan are then kept.
+    // Starts a scan. If that fails, the function writes the status into the reply. If
+    // a_isFlatbedRestart is true, the scan continues the previous scan on the flatbed, and the
+    // encrypted copies of the previous images are kept.
     EOSSTS ScanBegin(EDRVSCANTYPE a_scanType, bool a_isFlatbedRestart = false);
     // Starts a scan that the user has requested in the settings window. The front end fetches its
     // images.
@@ -92,16 +91,15 @@ public:
     {
         return std::exchange(m_isLockedBySettingsWindow, a_isLocked);
     }
-    // Makes the driver behave as if the scan had returned an image. Call this when the user cancels
-    // a scan. Otherwise, the end of a scan without images is reported as missing paper.
-    // Thread-safe.
+    // Call this when the user cancels a scan, so that the end of a scan without images isn't
+    // reported as missing paper. Thread-safe.
     void SetGotImage() { m_hasReturnedImage = true; }
     // Returns true if a scan that has found the feeder empty should continue on the flatbed.
     bool NeedRescanFromFlatbed();
 
-    // Scans sheets, and learns from them how much color a sheet must contain to count as a color
-    // page. Stores the result in the settings. After the scan, Messages().GetLastError() of the
-    // device session returns a text for the user: the learned values, or the reason for a failure.
+    // Learns from scanned sheets how much color a color page contains, and stores the result in the
+    // settings. After the scan, CDev::Messages().GetLastError() returns a text for the user: the
+    // learned values, or the reason for a failure.
     EDEVSTS AutoColorLearn();
     // Scans sheets from which the scanner learns a custom color. Call CDev::EcdoCustomBegin before
     // and CDev::EcdoCustomEnd afterwards.

@@ -62,8 +62,8 @@ void CDrvFbAfterAdf::Start(bool a_hasFeederImages)
     }
 }
 
-// Has no effect if this object's own thread calls the function, because the thread can't wait for
-// its own end. This happens when the thread ends the scan from the feeder (CDriver::ScanEnd).
+// Has no effect if this object's own thread calls the function, which happens when this thread ends
+// the scan from the feeder (CDriver::ScanEnd).
 void CDrvFbAfterAdf::StopAndWait()
 {
     constexpr int timeout = 120'000; // milliseconds; sending the settings may take long
@@ -79,12 +79,11 @@ void CDrvFbAfterAdf::StopAndWait()
     m_transitionStatus.store(DEV_STS_SUCCESS);
 }
 
-// Acquires the task lock when the front end has released all images from the feeder, but after 10
-// seconds at the latest. The wait is necessary because PassBaton then ends the scan from the
-// feeder, which deletes these images. Returns false if the thread has to stop.
+// Acquires the task lock. First waits up to 10 seconds until the front end has released all images
+// from the feeder, because PassBaton then deletes them. Returns false if the thread has to stop.
 //
-// The function doesn't block on the lock, because the thread that calls StopAndWait may hold the
-// lock while it waits for this thread.
+// Doesn't block on the lock, because the caller of StopAndWait may hold the lock while waiting for
+// this thread.
 bool CDrvFbAfterAdf::WaitForTaskLock(std::unique_lock<OsRecursiveMutex>* a_taskLock)
 {
     constexpr std::chrono::seconds timeout(10); // for a front end that never releases its images

@@ -14,9 +14,8 @@ class CDatabase;
 class CDev;
 class CDriver;
 
-// Continues a scan on the flatbed when the feeder is empty. For this, a separate thread ends the
-// scan from the feeder and starts a new one, while it holds the driver's task lock. Until the new
-// scan has started, the front end is told that no image is available yet.
+// A separate thread ends the scan from the feeder and starts a new scan on the flatbed. In the
+// meantime, the front end is told that no image is available yet.
 class CDrvFbAfterAdf {
 public:
     CDrvFbAfterAdf(CDriver& a_driver, CDev& a_device, CDatabase& a_database)
@@ -24,13 +23,12 @@ public:
     {
     }
 
-    // Returns true if the scan should continue on the flatbed. Call this when the feeder has
-    // returned its last image. The result depends on the settings, and on whether there is a sheet
-    // on the flatbed.
+    // Returns true if the scan should continue on the flatbed, for example because there is a sheet
+    // on it. Call this when the feeder has returned its last image.
     bool CheckScanFbAfterAdf();
     // Starts the thread that continues the scan on the flatbed. Only the first call after
-    // AllowNextStart has an effect. Thread-safe. a_hasFeederImages is true if the feeder has
-    // returned images, and false if it was empty from the beginning.
+    // AllowNextStart has an effect. a_hasFeederImages is false if the feeder was empty from the
+    // beginning. Thread-safe.
     void Start(bool a_hasFeederImages);
     // Allows the next call of Start. Call this when a scan begins that may continue on the flatbed.
     void AllowNextStart();

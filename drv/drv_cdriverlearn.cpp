@@ -1,4 +1,4 @@
-// Scans from which the scanner learns custom colors, or how much color a color page contains.
+// Scans for learning custom colors, and for learning how much color a color page contains.
 
 #include <algorithm>
 #include <optional>
@@ -67,11 +67,9 @@ static void ReplaceNumberPlaceholder(std::string* a_text, int a_number)
     }
 }
 
-// Stores a learned value for a camera, and for the other image type of the same side. If both sides
-// have the same settings, the other side gets the value as well.
-//
-// Nothing changes if the setting is disabled. This is the case if the scanner detects color pages
-// in another way.
+// Stores a learned value for a camera and the other image type of the same side. If both sides have
+// the same settings, the other side gets the value as well. Does nothing if the setting is
+// disabled.
 static void StoreLearnedValue(EDBID a_settingId, EDBBIN a_bin, int a_value)
 {
     if (DbGetSetting(a_settingId, a_bin).Set(a_value) != DB_STS_SUCCESS) {

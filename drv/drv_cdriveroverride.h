@@ -11,9 +11,9 @@ class CDatabase;
 
 class COverride {
 public:
-    // Stores the document type and the color from a_text in the database (CDatabase::GetOverride).
-    // a_text is the content of the XML file with which the front end overrides these settings. If
-    // one of the values is unknown, the function fails, but the values before it are stored.
+    // Stores the document type and the color from a_text, the content of the file, in the database
+    // (CDatabase::GetOverride). If a value is unknown, the function fails, but keeps the values
+    // before it.
     static EOSSTS Process(const std::string& a_text, CDatabase* a_database);
 
 private:

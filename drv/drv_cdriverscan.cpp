@@ -198,9 +198,8 @@ EDEVSTS CDriver::GetOutput(DevScanOutput* a_output)
     }
 }
 
-// Returns the image in *a_output to the front end. If the scan requires encrypted copies, the copy
-// is written first. If that fails, the image is stored in m_pendingImage, and the next call of
-// GetOutput tries again. The front end therefore never gets an image without its encrypted copy.
+// Returns the image in *a_output to the front end. If the scan requires an encrypted copy, writes
+// the copy first. If that fails, the next call of GetOutput tries again.
 EDEVSTS CDriver::ReturnImageToFrontEnd(DevScanOutput* a_output)
 {
     m_pendingImage = std::move(*a_output);
@@ -216,9 +215,8 @@ EDEVSTS CDriver::ReturnImageToFrontEnd(DevScanOutput* a_output)
     return DEV_STS_SUCCESS;
 }
 
-// Writes an encrypted copy of the image to a file. Returns DEV_STS_BUSY if the disk or the memory
-// is full, so that the front end tries again. Returns DEV_STS_FAIL for permanent errors, such as a
-// missing certificate.
+// Writes an encrypted copy of the image to a file. Returns DEV_STS_BUSY for errors after which the
+// front end should try again, such as a full disk, and DEV_STS_FAIL for others.
 EDEVSTS CDriver::WriteEncryptedCopy(const DevScanOutput& a_image,
                                     const std::string& a_encryptionProfile)
 {
@@ -249,9 +247,8 @@ EDEVSTS CDriver::WriteEncryptedCopy(const DevScanOutput& a_image,
     return isFull ? DEV_STS_BUSY : DEV_STS_FAIL;
 }
 
-// Returns the status for the front end when the feeder is empty. The scan may continue on the
-// flatbed. If the scan has returned no image at all, shows a message to the user. The status is
-// then DEV_STS_NOMEDIA if the front end supports this status.
+// Handles an empty feeder, and returns the status for the front end. May continue the scan on the
+// flatbed, or tell the user that there is no paper.
 EDEVSTS CDriver::HandleEmptyFeeder(EDEVSTS a_feederStatus)
 {
     if (a_feederStatus == DEV_STS_ENDOFJOB && m_hasReturnedImage &&
@@ -296,9 +293,9 @@ bool CDriver::AreUserMessagesEnabled()
            mode.ListContains(DB_ID_INDICATORSMODE_ENUM_ERROR);
 }
 
-// Shows a message to the user, and returns the status for the front end. Doesn't wait for the user,
-// because the front end may have only one thread. Instead, GetOutput returns
-// DEV_STS_NOIMAGEAVAILABLE until the user has closed the message, and then a_statusAfterMessage.
+// Shows a message to the user without waiting, and returns the status for the front end. GetOutput
+// returns DEV_STS_NOIMAGEAVAILABLE until the user has closed the message, and then
+// a_statusAfterMessage.
 EDEVSTS CDriver::ShowMessageToUser(EDEVSTS a_statusAfterMessage, EDEVMSG a_message,
                                    const char* a_labelName)
 {
@@ -319,8 +316,8 @@ EDEVSTS CDriver::ShowMessageToUser(EDEVSTS a_statusAfterMessage, EDEVMSG a_messa
     return DEV_STS_NOIMAGEAVAILABLE;
 }
 
-// Like ShowMessageToUser, but shows only one message per scan. Use this for errors that many images
-// of a scan may have.
+// Like ShowMessageToUser, for errors that many images of a scan may have. Avoids a message for each
+// image.
 EDEVSTS CDriver::ShowMessageToUserOncePerScan(EDEVSTS a_statusAfterMessage, const char* a_errorText,
                                               const char* a_labelName)
 {

@@ -16,16 +16,14 @@ public:
     static const char* GetName(int a_state);
     // Returns true if the command is allowed in the current state. Otherwise logs an error.
     bool IsAllowed(const DrvCommand& a_command) const;
-    // Returns true if the command a_command ends a_state, so that the operation that belongs to
-    // this state, such as a scan, must end as well.
-    //
-    // The settings window can stay open during a scan. A command that ends the session then ends
-    // both DRV_STATE_SCAN and DRV_STATE_UI.
+    // Returns true if a_command ends a_state, so that the operation of this state, such as a scan,
+    // must end as well. The end of a session can end two states: the settings window can stay open
+    // during a scan.
     bool DoesCommandEndState(EDRVSTATE a_state, const DrvCommand& a_command) const;
     // Moves to the state that follows a_command. a_result is the result of the command.
     void ChangeState(const DrvCommand& a_command, EOSSTS a_result);
     // Moves to DRV_STATE_SCAN. Call this when a scan has started from the settings window, that is,
-    // without a command.
+    // without <scanbegin>.
     void EnterScanState();
 
 private:
@@ -33,5 +31,5 @@ private:
 
     CDrvGui& m_gui;
     EDRVSTATE m_state = DRV_STATE_CLOSED;
-    bool m_isSettingsWindowOpen = false; // the settings window is open: from <uibegin> to <uiend>
+    bool m_isSettingsWindowOpen = false; // the front end has opened the settings window
 };

@@ -56,12 +56,10 @@ bool CDrvDispatch::Process(const char* a_task, std::string_view a_firstCommand)
     return m_isDriverClosing;
 }
 
-// Handles a task that couldn't be executed, because its XML is invalid or its commands are unknown.
-// a_command is the name of the first command. This name can be read even if the XML is invalid.
+// Handles a task without a known command, or with invalid XML. a_command is the name of the first
+// command. <interfaceopen> and <interfaceclose> close the driver even then.
 //
-// If the scanner is offline or used by another program, the reply reports this instead of the error
-// in the task. If a_command is <interfaceclose>, the driver is closed in spite of the error. If
-// a_command is <interfaceopen>, the driver is closed, because this command has failed.
+// If the scanner isn't available, the reply may report this instead of the error in the task.
 void CDrvDispatch::HandleUnknownCommand(std::string_view a_command)
 {
     const DrvCommand& command = *Find(a_command).command;
@@ -149,9 +147,8 @@ EOSSTS CDrvDispatch::DoCommand(OsXmlCallback* a_callback)
     const DrvRequest call = {a_callback->name, a_callback->content, a_callback->xml->NodeGet()};
     const OsMemoryShortageDetector shortage;
     const EOSSTS result = OsCatchExceptions([&] { return Run(place, call); }, OS_STS_FAILED);
-    // If memory was short, parts of the command may have been skipped without an error. The command
-    // then fails, so that the front end can repeat it. Commands that can't be repeated keep their
-    // result.
+    // If memory was short, parts of the command may have been skipped without an error. So the
+    // command fails, unless `isUnrepeatable` is set.
     return CompleteCommand(place, result, shortage.HasOccurred() && !command.isUnrepeatable);
 }
 

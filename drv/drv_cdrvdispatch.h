@@ -24,9 +24,7 @@ public:
     // Executes the commands of a task one after the other, until one fails. The reply is written to
     // CDatabase::GetXmlTask. Returns true if the driver must be destroyed afterwards.
     //
-    // a_firstCommand is the name of the first command. If a_task isn't valid XML, no command is
-    // executed, but the function still returns true if a_firstCommand is "interfaceopen" or
-    // "interfaceclose".
+    // a_firstCommand is the name of the first command, which is needed if a_task isn't valid XML.
     bool Process(const char* a_task, std::string_view a_firstCommand);
 
     // Returns true if one of the task's commands has DrvCommand::interruptsSettingsWindow set.

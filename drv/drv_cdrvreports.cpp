@@ -51,8 +51,8 @@ const char* CDrvReports::Find(const char* a_keyword, DbSetting* a_setting)
         OS_LOG_ERROR("there is no capability <%s>...", a_keyword);
         return "fail";
     }
-    // "notavailable" is only used if the configuration allows it, because older front ends don't
-    // support this status.
+    // For missing settings, "notavailable" is only used if the configuration allows it, because
+    // older front ends don't support this status.
     const char* const missing =
         COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_USE_NOT_AVAILABLE, 0) == 0
             ? "fail"
@@ -96,8 +96,8 @@ bool CDrvReports::GetValue(const DbSetting& a_setting, DbValueKind a_valueKind, 
     return false;
 }
 
-// Adds the elements with which each report about a setting begins. If a_regionName isn't null, it
-// is the name of a region. The report is then about several settings, so it has no current value.
+// Adds the elements with which each report about a setting begins. If a_regionName isn't null, the
+// report is about a region, which consists of several settings and has no current value.
 bool CDrvReports::AddLexiconInfo(const DbSetting& a_setting, DbValueKind a_valueKind,
                                  const char* a_regionName)
 {

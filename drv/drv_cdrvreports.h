@@ -11,9 +11,8 @@
 class CDatabase;
 class COsXmlTask;
 
-// A group of settings that front ends set together: the position, size and angle of a region on the
-// sheet. `ids` has the order of g_drvRegionElements. The angle's ID is DB_ID_UNDEFINED if the
-// region can't be rotated.
+// The settings for the position, size and angle of a region on the sheet, in the order of
+// g_drvRegionElements. The last ID is DB_ID_UNDEFINED if the region can't be rotated.
 struct DrvRegion {
     const char* name;
     std::array<EDBID, 5> ids;
@@ -24,15 +23,13 @@ inline constexpr std::array g_drvRegionElements = {"imageoffsetx", "imageoffsety
 // the scanner searches for barcodes. Any other name stands for the region of the image.
 const DrvRegion& DrvGetRegion(const std::string& a_name);
 
-// Returns the rules by which the scanner sorts sheets, as a <sortmgrreply> element. a_rulesXml is
-// the XML text of the rules. a_reportType is a keyword such as "completelist" or "changes", or
-// empty. It specifies how the front end or the settings window merges the rules with those that it
-// already shows.
+// Returns a_rulesXml, the rules by which the scanner sorts sheets, in a <sortmgrreply> element.
+// a_reportType tells the receiver how to merge the rules with those that it shows, for example
+// "changes". It may be empty.
 std::string DrvCreateSortingReport(std::string_view a_reportType, std::string_view a_rulesXml);
 
-// Writes settings into a_document, which is usually the reply to a task. The caller begins and
-// finishes the document. If one of the functions returns false, the document is incomplete and must
-// not be used.
+// Writes settings into a_document, which the caller begins and finishes. If one of the functions
+// returns false, the document is incomplete and must not be used.
 class CDrvReports {
 public:
     CDrvReports(CDatabase& a_database, COsXmlTask& a_document)
@@ -53,15 +50,14 @@ public:
         // Adds the image format first, even if it hasn't changed.
         bool isFormatAlwaysAdded = true;
     };
-    // Adds all settings that have changed since CDatabase::NotifyResetAll was called.
+    // Adds the settings that have changed since CDatabase::NotifyResetAll was called.
     bool AddChangedSettings(const ChangesOptions& a_options);
     bool AddChangedSettings() { return AddChangedSettings({}); }
     bool AddRegion(const DrvRegion& a_region);
     bool AddWindowList();
 
-    // Adds a list of values, each with its keyword and its text for users: the values that can be
-    // chosen now (DbValueKind::CURRENT), or all values that the scanner supports
-    // (DbValueKind::DEFAULT).
+    // Adds the values that can be chosen now (DbValueKind::CURRENT), or all values that the scanner
+    // supports (DbValueKind::DEFAULT). Each value has its keyword and its text for users.
     void AddValueList(const DbSetting& a_setting, DbValueKind a_valueKind);
     // Adds the minimum, maximum and step of a number.
     void AddLimits(const DbLimits& a_limits);

@@ -55,6 +55,8 @@ CDrvSetter::CDrvSetter(CDatabase& a_database, const DrvSetRecord& a_record)
 DbSetting CDrvSetter::SelectFrontAndGetLinkedSide(CDatabase& a_database, DbSetting* a_setting)
 {
     DbSetting otherSide = a_database.GetLinkedSide(*a_setting);
+    // A rear camera can be turned off even if the front camera must stay on. So DB_ID_CAMERAENABLE
+    // isn't swapped.
     if (otherSide && DbIsRearBin((*a_setting)->GetBin()) &&
         (*a_setting)->GetId() != DB_ID_CAMERAENABLE) {
         std::swap(*a_setting, otherSide);
@@ -63,10 +65,7 @@ DbSetting CDrvSetter::SelectFrontAndGetLinkedSide(CDatabase& a_database, DbSetti
 }
 
 // Finds the setting that the <set> command changes. Searches the cameras in m_selectedBins first,
-// then the current camera.
-//
-// If the other side must have the same value, *a_linkedSide is the setting of the other side.
-// Otherwise it is empty.
+// then the current camera. *a_linkedSide is the result of SelectFrontAndGetLinkedSide.
 DbSetting CDrvSetter::FindSettingToChange(EDBID a_id, DbSetting* a_linkedSide)
 {
     DbSetting setting;
@@ -186,9 +185,8 @@ EDBSTS CDrvSetter::SetList(const DbSetting& a_setting, const std::vector<int>& a
     if (status != DB_STS_SUCCESS) {
         std::ignore = a_setting.SetList(before); // restores the previous list
     } else if (isSame && before != a_list && a_setting->GetId() == DB_ID_INDICATORSMODE) {
-        // Other settings depend on the values that can be chosen for DB_ID_INDICATORSMODE. They are
-        // only updated automatically if its current value changes. Here, only the list of values
-        // has changed, so update the other settings explicitly.
+        // Other settings depend on this list. They are only updated automatically if the current
+        // value changes, so update them explicitly.
         g_dbSettingTable.FixCurrentAll(a_setting.GetSettingObject());
     }
     return status;
@@ -310,17 +308,16 @@ const char* CDrvSetter::SetRegion()
         OS_LOG_DEBUG("Invalid frame...");
         return "badvalue";
     }
-    // The region in which the scanner searches for barcodes can't begin at a negative position. It
-    // may extend beyond the right and bottom edges of the sheet, because it is then reduced
-    // automatically.
+    // The region of the barcode search can't begin at a negative position. It may extend beyond the
+    // right and bottom edges of the sheet, because it is then reduced automatically.
     const bool isBefore = m_record.GetNumberOrZero("imageoffsetx") < 0 ||
                           m_record.GetNumberOrZero("imageoffsety") < 0;
     if ((!isFrame && isBefore) || (hasRanges && SetRegionLimits(bin) != DB_STS_SUCCESS)) {
         return "badvalue";
     }
 
-    // Set all values of the region in one step. If they were set one by one, each would be limited
-    // by the previous values of the others.
+    // Set all values of the region together. If they were set like single settings, each would be
+    // limited by the previous values of the others.
     for (const DbSetting& side : {width, linkedSide}) {
         if (side) {
             SetRegionOfCamera(side->GetBin());

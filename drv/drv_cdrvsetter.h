@@ -55,26 +55,20 @@ public:
 
     // Returns null if front ends can change the setting now, otherwise the status for the reply.
     static const char* GetRefusalStatus(const DbSetting& a_setting);
-    // Returns the same setting of the other side of the sheet, if both sides must have the same
-    // value. Otherwise, the result is empty. Call this before you change *a_setting, and afterwards
-    // pass the result to CopyToLinkedCameras.
+    // Returns the same setting of the other side of the sheet if both sides must have the same
+    // value, otherwise an empty setting. Call this before you change *a_setting, and pass the
+    // result to CopyToLinkedCameras afterwards.
     //
     // The front side must be changed first. So if *a_setting belongs to the rear side, the function
-    // swaps the two settings: *a_setting becomes the setting of the front side, and the result is
-    // that of the rear side.
-    //
-    // For DB_ID_CAMERAENABLE, the settings aren't swapped, because a rear camera can be turned off
-    // even if the front camera must stay on.
+    // swaps *a_setting and the result.
     static DbSetting SelectFrontAndGetLinkedSide(CDatabase& a_database, DbSetting* a_setting);
-    // Copies the value of a_setting to the cameras that must have the same value: the camera on the
-    // other side, and those for the other image type. a_linkedSide is the result of
-    // SelectFrontAndGetLinkedSide.
+    // Copies the value of a_setting to all cameras that must have the same value. a_linkedSide is
+    // the setting of the other side, or empty if the sides may differ.
     static void CopyToLinkedCameras(CDatabase& a_database, const DbSetting& a_setting,
                                     const DbSetting& a_linkedSide);
 
-    // Sets a_setting to a_value. From now on, only the values in a_list can be chosen. If the
-    // scanner doesn't support all of these values, or a_list doesn't contain a_value, nothing
-    // changes and the function fails.
+    // Sets a_setting to a_value, and limits the values that can be chosen to a_list. Fails if the
+    // scanner doesn't support all of these values, or if a_list doesn't contain a_value.
     static EDBSTS SetList(const DbSetting& a_setting, const std::vector<int>& a_list, int a_value);
 
     // Applies the <set> command to a single setting.

@@ -5,6 +5,5 @@
 #include <string>
 
 // Returns the argument for OsServicesStart: an XML text with the addresses of static tables, which
-// contain the names and default values of the configuration keys. While the OS services run, the
-// tables contain the configured values instead.
+// contain the names and default values of the configuration keys.
 std::string DrvCreateOsServicesArguments();

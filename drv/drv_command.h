@@ -45,24 +45,23 @@ enum EDRVSTATEMASK : unsigned {
 
 // Who locks the scanner for a command.
 enum class DrvScannerLocking {
-    // The driver locks the scanner while it executes the command. The command fails if the scanner
-    // is offline.
+    // The driver (CDriver::LockScannerOrGetRefusal). It refuses the command if the scanner isn't
+    // available.
     BY_DRIVER,
-    // The driver doesn't lock the scanner. If necessary, the command does so itself
-    // (CDriver::LockScannerOrGetRefusal).
+    // The command itself, if necessary.
     BY_COMMAND,
 };
 
 // Whether the driver is destroyed after a command.
 enum class DrvCloseDriver { NEVER, AFTER_FAILURE, ALWAYS };
 
-// A command in a task, as the front end has sent it.
+// A command in a task.
 struct DrvRequest {
     std::string_view name;
     const char* content; // the XML text between the tags of the command
     OsXmlNode element = {};
 
-    // Returns the child element with this name. Calls can be chained:
+    // Returns the first child element with this name. Calls can be chained:
     // a_command["datafile"]["filename"].Text()
     OsXmlNode operator[](std::string_view a_element) const { return element[a_element]; }
     // Returns the text of the last child element with this name, or "" if there is none.
@@ -99,8 +98,8 @@ auto DrvCallHandler(CDrvProcessCommands& a_group, const DrvRequest& a_command)
 struct DrvCommand {
     std::string_view name;
     unsigned states = 0; // the states in which the command is allowed (EDRVSTATEMASK)
-    // The state after the command: `stateAfterSuccess` only if the command has succeeded,
-    // `stateInAnyCase` in any case. If neither is set, the state doesn't change.
+    // The next state of the driver (see CDrvCommandFsm::ChangeState). `stateAfterSuccess` only
+    // applies if the command succeeds. If neither is set, the state doesn't change.
     EDRVSTATE stateAfterSuccess = {};
     EDRVSTATE stateInAnyCase = {};
     DrvScannerLocking scanner = DrvScannerLocking::BY_DRIVER;
@@ -111,8 +110,8 @@ struct DrvCommand {
     // True if the driver first cancels operations of the settings window that could delay the
     // command, such as a preview, a calibration or a question to the user.
     bool interruptsSettingsWindow = false;
-    // The TWAIN state (1 to 7) that the log shows after the command, such as 5 during a scan. If
-    // this is 0, the state in the log doesn't change.
+    // The TWAIN state (1 to 7) that the log shows after the command, such as 5 after <scanbegin>.
+    // If this is 0, the state in the log doesn't change.
     int logState = 0;
 
     // The functions that execute the command: first `enter`, then `exit`. A command that has
@@ -130,13 +129,12 @@ struct DrvCommand {
     const char* about = nullptr; // what the command does
     // The text between the tags of the command in the example.
     const char* example = "";
-    // What the test must do before it runs the example: change a setting, such as
-    // "stampgraphic=on", or run the example of another command, such as "<create>". If it is a
-    // setting, the list mentions it, too.
+    // What the test must do before it runs the example: change a setting ("stampgraphic=on"), or
+    // run the example of another command ("<create>"). The list also mentions the setting.
     const char* after = "";
 };
 
-// Returns true if the row is complete and its next state is unambiguous.
+// Returns true if the name and the states in the row are valid.
 constexpr bool DrvIsValidCommandRow(const DrvCommand& a_row)
 {
     return !a_row.name.empty() &&

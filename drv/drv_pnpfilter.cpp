@@ -23,9 +23,8 @@ std::string DrvPnpFilter::RemoveUsedFlatbed(const std::string& a_deviceListXml)
 
 // Returns false if RemoveUsedFlatbed must remove this device from the list.
 //
-// The flatbed that belongs to the open scanner is recognized by its device file, whose name is in
-// the configuration. The function deletes this name when the flatbed is disconnected. When the
-// flatbed is connected again, possibly with another device file, the function stores the new name.
+// The flatbed of the open scanner is recognized by its device file, whose name is in the
+// configuration while the flatbed is connected.
 bool DrvPnpFilter::IsReportedToFrontEnd(const std::string& a_deviceXml)
 {
     static constexpr const char* s_fileKey = "devicefilenameflatbed";

@@ -12,12 +12,11 @@ public:
     explicit DrvPnpFilter(CDatabase& a_database) : m_database(a_database) {}
 
     // Removes the flatbed that belongs to the open scanner from a_deviceListXml, a <pnpchange>
-    // element, and returns the rest. Returns "" if no device remains. If this flatbed isn't built
-    // into the scanner, but connected as an accessory, all other devices are removed, too.
+    // element. Returns the rest, or "" if no device remains. If this flatbed is a separate
+    // accessory, other devices may be removed, too.
     //
-    // When the flatbed is disconnected or connected again, it isn't removed from the list, so that
-    // the front end learns of the change. The function then also updates the name of the flatbed's
-    // device file in the configuration.
+    // The flatbed stays in the list when it is disconnected or connected again. The function then
+    // updates the name of the flatbed's device file in the configuration.
     std::string RemoveUsedFlatbed(const std::string& a_deviceListXml);
 
 private:

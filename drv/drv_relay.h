@@ -27,10 +27,11 @@ struct DrvComponentReply {
 DrvComponentReply DrvSendToComponent(CDev& a_deviceSession, bool a_isToMirel,
                                      EDBID_FIRMWARE a_device, std::string_view a_command,
                                      std::string_view a_content);
-// Calls a_send for the feeder, and then for the flatbed if the scanner has one. If the feeder's
-// command fails, the flatbed is skipped, unless a_isEndCommand is true: commands that end an
-// operation must reach both devices. Returns the first reply that reports a failure, otherwise the
-// last reply.
+// Calls a_send for the feeder, and then for the flatbed if the scanner has one. Returns the first
+// reply that reports a failure, otherwise the last reply.
+//
+// After a failure, the flatbed is skipped. Set a_isEndCommand for commands that end an operation,
+// because they must reach both devices.
 DrvComponentReply
 DrvSendToAllDevices(CDev& a_deviceSession, bool a_isEndCommand,
                     const std::function<DrvComponentReply(EDBID_FIRMWARE a_part)>& a_send);

@@ -1,6 +1,6 @@
 // ReplyStorage: stores the last reply that an exported function has returned to each thread. The
 // reply is valid until the thread calls the function again, even if another thread closes the
-// driver before that.
+// driver.
 
 #pragma once
 
@@ -18,8 +18,8 @@
 template <const char* (*t_function)(const char*)>
 class ReplyStorage {
 public:
-    // Called when the process ends. Doesn't delete the replies of other running threads, because
-    // they may still be reading them.
+    // Doesn't delete the replies of other running threads, because these threads may still be
+    // reading them.
     ~ReplyStorage()
     {
         StoredReplies& kept = *ms_storedReplies;

@@ -27,10 +27,8 @@ struct DrvParts {
     CDrvGui& gui;
 };
 
-// The base class for groups of commands. A derived class has a handler for each of its commands.
-// The handler writes the reply with one of the functions below, such as WriteReply, and returns the
-// result of that function. Any status except "success" is a failure. The remaining commands of the
-// task are then not executed.
+// The base class for groups of commands. Each handler writes its reply with a function such as
+// WriteReply, and returns the result of this function. Any status except "success" ends the task.
 class CDrvProcessCommands {
 public:
     explicit CDrvProcessCommands(const DrvParts& a_parts)
@@ -64,9 +62,8 @@ protected:
     // Writes a reply with the status a_status and the XML text a_reportsXml, which may contain
     // several elements.
     EOSSTS WriteXmlReply(const char* a_status, std::string_view a_reportsXml);
-    // Writes a reply with the status a_status and the rules by which the scanner sorts sheets. For
-    // a_reportType and a_rulesXml, see DrvCreateSortingReport. If a_reportType is the word "empty",
-    // the reply contains no report type.
+    // Writes a reply with the status a_status and the result of DrvCreateSortingReport. If
+    // a_reportType is the word "empty", the reply contains no report type.
     EOSSTS WriteSortingReply(const char* a_status, std::string_view a_reportType,
                              std::string_view a_rulesXml);
     // Writes a reply with the status a_status and the reports that a_addReports adds. If

@@ -1,5 +1,4 @@
-// <autocolorlearn>: scans sheets from which the scanner learns how much color a color page
-// contains.
+// <autocolorlearn>: learns from scanned sheets how much color a color page contains.
 
 #include "db/core/db_cdatabase.h"
 #include "drv/drv_cdriver.h"

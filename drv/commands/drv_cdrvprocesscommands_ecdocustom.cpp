@@ -1,4 +1,4 @@
-// Commands for custom colors. The device library or the imaging component executes these commands,
+// Commands for custom colors. The device library or the imaging component executes most of them,
 // and its reply is returned to the front end.
 
 #include "db/core/db_cdatabase.h"
@@ -21,7 +21,7 @@ public:
         }
         return ForwardComponentReply(reply);
     }
-    // Restores the settings of the driver even if the scanner reports an error, because the scanner
+    // Ends the operation in the driver even if the scanner reports an error, because the scanner
     // may be offline.
     EOSSTS ExitEcdocustomend(const DrvRequest& a_command)
     {

@@ -1,4 +1,4 @@
-// <export>: writes all profiles, or all logs, to a single file.
+// <export>: writes all profiles, or a log package, to a file.
 
 #include "db/core/db_cdatabase.h"
 #include "db/profile/db_cdbprofilelist.h"

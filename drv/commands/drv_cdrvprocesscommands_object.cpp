@@ -100,10 +100,9 @@ private:
         int format;
     };
 
-    // Returns the camera and the image format for a new window. a_cameraType names the side, and
-    // a_imageFormat determines the image type. If a_cameraType is empty, returns the current camera
-    // and its format. If a_imageFormat isn't valid, uses the current image type and format. Returns
-    // an empty value if the camera isn't available.
+    // Returns the camera and the image format for a new window. An empty a_cameraType stands for
+    // the current camera, and an invalid a_imageFormat for the current format. Returns an empty
+    // value if the camera isn't available.
     std::optional<CameraAndFormat> FindCameraAndFormat(const std::string& a_cameraType,
                                                        const std::string& a_imageFormat)
     {
@@ -199,9 +198,9 @@ private:
 
     // ---- Settings
 
-    // Resets all settings to their built-in values if a_toBuiltIn is true. Otherwise, applies the
-    // current profile again. After a reset to the built-in values, the settings aren't sent to the
-    // scanner immediately (DB_STATE_DEVICEEXCHANGE), but with the next scan.
+    // Resets the settings to their built-in values if a_toBuiltIn is true. Otherwise, applies the
+    // current profile again. Built-in values are only sent to the scanner with the next scan
+    // (DB_STATE_DEVICEEXCHANGE).
     EOSSTS ResetAll(bool a_toBuiltIn)
     {
         std::optional<CDbStateScope> exchange;
@@ -215,8 +214,7 @@ private:
         return ReplyWithChangedSettings();
     }
 
-    // Resets a setting. If the other side or the other image type must have the same value, their
-    // settings are reset as well.
+    // Resets a setting, also for the other cameras that must have the same value.
     EDBSTS ResetWithLinkedSettings(const DbSetting& a_setting)
     {
         const DbSetting linkedSide = m_database.GetLinkedSide(a_setting);

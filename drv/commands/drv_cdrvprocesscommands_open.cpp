@@ -162,9 +162,8 @@ private:
         reply.FinalizeTask();
     }
 
-    // Creates the folder for the front end's profiles and returns its path. a_frontEndName is a
-    // name that the front end has sent, so it is converted to a safe file name, which can't refer
-    // to another folder.
+    // Creates the folder for the front end's profiles and returns its path. a_frontEndName comes
+    // from the front end, so it is converted to a safe file name.
     std::string CreateProfileFolder(const std::string& a_frontEndName)
     {
         const std::string profiles = m_database.GetProfiles().Folders().user;

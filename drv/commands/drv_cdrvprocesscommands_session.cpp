@@ -107,8 +107,7 @@ public:
 
 private:
     // Stores an element of <sessionbegin>, in which the front end specifies what it supports or
-    // prefers. Most elements are stored in the configuration under their own names, and are deleted
-    // when the next session begins.
+    // prefers. Most elements are stored in the configuration until the next session begins.
     void StoreSessionOption(const OsXmlNode& a_option)
     {
         const std::string name(a_option.Name());
@@ -142,7 +141,7 @@ private:
     }
     // Reads an element of <setsupport>, which lists values of a setting. The <action> is
     // "constrain" if the front end supports only these values, and "remove" if it supports all
-    // others. The setting then offers only the supported values.
+    // others.
     void StoreSupportedValues(const OsXmlNode& a_enum)
     {
         OsXmlNode id = a_enum["id"]; // each <id> applies to the elements after it
@@ -161,9 +160,8 @@ private:
         m_database.Config().EnumAdd(a_listName, a_value);
     }
 
-    // Returns true if the configuration requires that the settings window's program is started when
-    // the session begins. On slow computers, the user then doesn't have to wait for the program
-    // later.
+    // Returns true if the settings window's program must be started when the session begins, so
+    // that the user doesn't have to wait for the program later.
     static bool IsSettingsWindowStartedEarly()
     {
         static constexpr long s_onSlowMachines = 2;

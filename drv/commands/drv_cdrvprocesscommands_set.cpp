@@ -16,7 +16,7 @@ class DrvSetCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    // ---- <set>: changes a setting and reports all settings that have changed as a result
+    // ---- <set>: changes a setting and reports the settings that have changed as a result
 
     EOSSTS ExitSet(const DrvRequest& a_command)
     {

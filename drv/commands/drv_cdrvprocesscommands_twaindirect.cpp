@@ -1,7 +1,7 @@
 // <twaindirect>: changes settings for the next scans according to a TWAIN Direct task.
 //
-// The task may specify an encryption profile. The driver then writes encrypted copies of the
-// images, but only for the next scan.
+// If the task specifies an encryption profile, the driver writes encrypted copies of the images of
+// the next scan.
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_callerfolder.h"
@@ -31,8 +31,8 @@ public:
     }
 
 private:
-    // Writes the reply of the TWAIN Direct task to a file, and returns the name of this file in the
-    // reply to the command. The file is padded with zeros to a multiple of 64 KiB.
+    // Writes the reply of the TWAIN Direct task to a file, padded with zeros to a multiple of 64
+    // KiB. The reply to the command contains the name of this file.
     EOSSTS WriteTaskReplyFile(const std::string& a_replyJson)
     {
         static constexpr size_t s_block = 0x10000;

@@ -1,5 +1,5 @@
-// <uibegin> and <uiend>: open and close the settings window. While the window is open, events
-// notify the front end of the buttons that the user presses there.
+// <uibegin> and <uiend>: open and close the settings window. Events notify the front end when the
+// user presses "OK" or "Cancel" in the window.
 
 #include <optional>
 

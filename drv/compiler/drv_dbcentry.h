@@ -6,8 +6,7 @@
 #include "os/base/os_export.h"
 
 // Compiles the definitions of settings and texts in a folder (.dbc files) to resources (.edres
-// files). Returns <status>success</status> or <status>fail</status>. The log contains the reason
-// for a failure. The task has this form:
+// files). Returns <status>success</status> or <status>fail</status>. The task has this form:
 //     <task>
 //         <source>folder of the .dbc files</source>
 //         <include>folder of db_def.h and os_coslocale.h (default: source folder)</include>
@@ -15,6 +14,6 @@
 //         <target>component or product</target>
 //     </task>
 // The target "component" compiles labels.dbc and lookup.dbc. The target "product" also compiles
-// database.dbc. It doesn't need labels.dbc if scancore.so already contains the resource LABELS, nor
-// lookup.dbc if scancore.so contains LOOKUP.
+// database.dbc, and doesn't need the other two files if scancore.so already contains their
+// resources.
 extern "C" OS_EXPORT const char* DbcEntry(const char* a_task);

@@ -16,8 +16,7 @@ public:
     // Reads a file with all files that it includes, and checks that they are valid XML.
     EOSSTS OpenSource(const std::filesystem::path& a_path);
     // Merges the files into a single document with the root element a_root. If several files define
-    // the same setting or label, the definition in the main file is used, or else that of the last
-    // included file. Does nothing if no files are included.
+    // the same setting or label, the main file has precedence, then the last included file.
     EOSSTS MergeSource(const char* a_root);
     const std::string& GetText() const { return m_text; }
 

@@ -1,5 +1,5 @@
-// The steps of the database compiler. Each step converts the text of a source to the text of a
-// resource. If the source is invalid, it logs the reason and returns "".
+// The steps of the database compiler. Each step converts a source to the text of a resource. Errors
+// are logged.
 
 #pragma once
 

@@ -82,9 +82,9 @@ EOSSTS CDbcSymbols::LoadHeader(const fs::path& a_path)
     return OS_STS_SUCCESS;
 }
 
-// Reads the constant in a line, if there is one, and sets *a_value to the number of this constant.
-// Before the call, *a_value must contain the number of the previous constant. Returns false if the
-// value of the constant is the name of an unknown language (OS_LANGUAGE_...).
+// Reads the constant in a line, if there is one. *a_value is the number of the previous constant,
+// and is set to the number of this constant. Returns false if the line contains an unknown language
+// (OS_LANGUAGE_...).
 bool CDbcSymbols::ReadLine(std::string_view a_line, int* a_value)
 {
     const std::string name = GetFirstWord(a_line);

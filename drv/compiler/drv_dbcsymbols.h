@@ -15,9 +15,9 @@ public:
     // Reads the constants from the C++ headers in a_folder, such as db_def.h.
     EOSSTS LoadLookupTable(const std::filesystem::path& a_folder);
 
-    // Returns the number of a constant. If the constant is unknown, returns an empty value, and the
-    // compiler continues without it. a_message is then printed to standard output, and a_logMessage
-    // to the log, unless it is null. Both contain "%s" for the name of the constant.
+    // Returns the number of a constant. If the constant is unknown, prints a_message, logs
+    // a_logMessage unless it is null, and returns an empty value. Both messages contain "%s" for
+    // the name of the constant.
     std::optional<int> Find(const std::string& a_name, const char* a_message,
                             const char* a_logMessage = nullptr) const;
     // Returns the number of a constant that the compiler itself requires. If the constant is

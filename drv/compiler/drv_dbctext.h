@@ -7,12 +7,9 @@
 
 #include "os/document/os_xmlwalk.h"
 
-// Runs a step of the compiler: calls member functions of a_step for the elements of a_source, an
-// XML text. The class Step declares these functions with OS_XML_HANDLER. a_handlers specifies the
-// function for each element (see COsXml::DispatchLoad), for example:
-//     <db exit='this.DbExitDb'/>
-// Returns the result of a_step.GetText(), or "" if a_source isn't valid XML or one of the functions
-// fails.
+// Runs a step of the compiler: calls functions of a_step for the elements of a_source, an XML text.
+// a_handlers specifies these functions (see OsXmlCallHandlers). Returns the result of
+// a_step.GetText(), or "" on errors.
 template <class Step>
 std::string DbcRunStep(Step a_step, const std::string& a_handlers, const std::string& a_source)
 {

@@ -16,9 +16,9 @@ public:
 
     // Reads the task. Returns false if a_json isn't a valid task.
     bool Deserialize(const char* a_json);
-    // Checks the task and applies it to the settings. Returns false if the task has ended with an
-    // error. Settings that were changed before the error remain changed. If the task selects an
-    // encryption profile, *a_encryptionProfile is set to the content of the profile.
+    // Checks the task and applies it to the settings. Returns false after an error. Some settings
+    // may then have changed. If the task selects an encryption profile, *a_encryptionProfile is set
+    // to the content of this profile.
     bool ProcessAndRun(std::string* a_encryptionProfile);
     // Returns the reply in JSON: the parts of the task that have been applied, or the error.
     std::string GetTaskReply() const;

@@ -210,7 +210,7 @@ private:
 
 } // namespace
 
-// Checks all streams of an action. An unsupported stream isn't an error if the task specifies that
+// Checks the streams of an action. An unsupported stream isn't an error if the task specifies that
 // the next stream is used instead.
 static ESWORDSTATUS CheckStreams(CSwordAction& a_action)
 {
@@ -227,9 +227,8 @@ static ESWORDSTATUS CheckStreams(CSwordAction& a_action)
 // Returns the status of an action that isn't supported, such as "encryptionProfiles" if the library
 // for PDF/raster files is missing.
 //
-// The task specifies for each part whether the driver may ignore it ("exception"). If the driver
-// may ignore the action, but not one of its encryption profiles, this profile determines the
-// status.
+// If the task allows the driver to ignore the action, the action's encryption profiles determine
+// the status.
 static ESWORDSTATUS HandleUnsupportedAction(CSwordAction& a_action)
 {
     ESWORDSTATUS status = SwordHandleUnsupportedValue(a_action, a_action, "action");

@@ -6,8 +6,8 @@
 // results in the `status` of the action and its parts, and returns that of the action.
 ESWORDSTATUS SwordValidateAction(CSwordAction& a_action);
 
-// Call this if the scanner doesn't support the value of a_memberName in a_node. Returns the new
-// status of a_node, which depends on the "exception" that the task specifies for it. If the
-// exception ends the action, an error for the reply is stored in a_action.
+// Returns the new status of a_node, whose value of a_memberName the scanner doesn't support. The
+// status depends on the "exception" that the task specifies. If the exception ends the action,
+// stores an error for the reply in a_action.
 ESWORDSTATUS SwordHandleUnsupportedValue(CSwordAction& a_action, const SwordNode& a_node,
                                          std::string_view a_memberName);

@@ -343,9 +343,8 @@ static_assert(DbFindUnlisted(g_swordAllIds, s_adbidcapabilityordering, g_swordRe
                   DB_ID_UNDEFINED,
               "no TWAIN Direct task can set it: put it into one of the lists above");
 
-// Returns the order in which the settings of a task are applied: an array with the position of each
-// setting, starting with 1. The index is the EDBID of the setting. The position is 0 for settings
-// that a task can't change.
+// Returns an array with the position of each setting in s_adbidcapabilityordering, starting with 1.
+// The index is the EDBID of the setting. The position is 0 for settings that a task can't change.
 constexpr auto SwordCreateSettingOrder()
 {
     std::array<int, DB_ID_LAST> places = {};

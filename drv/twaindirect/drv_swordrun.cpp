@@ -21,8 +21,7 @@
 
 namespace {
 
-// Turns on the cameras for the pixel formats of a stream. The first pixel format replaces the
-// cameras that were on before, and each further one adds its cameras.
+// Turns on the cameras for the pixel formats of a stream, instead of those that were on before.
 //
 // If the stream has a single source, both sides have the same settings. Otherwise, the settings of
 // each source only apply to the sides that the source scans.
@@ -44,9 +43,9 @@ public:
     }
     bool AreSidesSame() const { return m_isOneSource && m_hasFront && m_hasRear; }
 
-    // Turns on the cameras for a pixel format of the current source. Returns the cameras whose
-    // settings have to be changed. If both sides have the same settings, this is only the front
-    // camera.
+    // Adds a pixel format of the current source, and turns on its cameras if necessary. Returns the
+    // cameras whose settings have to be changed. If both sides have the same settings, this is only
+    // the front camera.
     std::vector<EDBBIN> Add(int a_imageFormat)
     {
         const bool isColor = a_imageFormat != DB_ID_IMAGEFORMAT_ENUM_BW;
@@ -103,7 +102,7 @@ public:
     }
 
     // Copies settings to the cameras for which the task hasn't specified any. This can also turn on
-    // cameras of a side that the task doesn't want, so TurnOnCameras is called again.
+    // cameras that the task doesn't want, so TurnOnCameras is called again.
     void CopyToUnspecifiedCameras()
     {
         if (!m_isOneSource) {
@@ -164,8 +163,7 @@ static bool SetValue(const DbSetting& a_setting, const CSwordValue& a_value)
 static constexpr EDBID s_frameIds[] = {DB_ID_FRAMEHEIGHT, DB_ID_FRAMEWIDTH, DB_ID_FRAMEXOFFSET,
                                        DB_ID_FRAMEYOFFSET};
 // Returns true if a_attribute is a standard attribute that sets the region of an image. Such an
-// attribute also changes the cropping mode, because the region may have no effect otherwise. The
-// driver's own attributes have no such side effect, and neither has <set>.
+// attribute may also change the cropping mode, because the region would have no effect otherwise.
 static bool IsRegionAttribute(const CSwordAttribute* a_attribute)
 {
     return a_attribute != nullptr && a_attribute->lookup != nullptr &&
@@ -175,9 +173,7 @@ static bool IsRegionAttribute(const CSwordAttribute* a_attribute)
 // Sets the attribute's setting to the first value that the scanner accepts. If a_areSidesSame is
 // true, the other side gets the same value.
 //
-// The function uses a_camera instead of the current camera, because an earlier attribute may have
-// changed the current camera. This happens if the attribute lets the scanner choose the image type
-// by color, which turns off one of the two cameras of a side.
+// Uses a_camera instead of the current camera, which an earlier attribute may have changed.
 static void ApplyAttribute(CDatabase& a_database, CSwordAttribute& a_attribute, EDBBIN a_camera,
                            bool a_areSidesSame)
 {
@@ -223,8 +219,8 @@ static CSwordAttribute CreateImpliedAttribute(EDBID a_id, int a_value)
 }
 
 // Applies the attributes of a pixel format. If there are several attributes for a setting, only the
-// first is used. Attributes can't change the paper source, the sides of the sheet and the image
-// format, because the source and the pixel format determine these.
+// first is used. Attributes can't change what the source and the pixel format determine, such as
+// the paper source.
 static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, EDBBIN a_camera,
                             bool a_areSidesSame)
 {
@@ -270,9 +266,8 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
 
 // ---- Streams
 
-// Sets the maximum length of documents again, after the regions of the task have been set. The
-// maximum can't be less than the length of a region. When it was set for the first time, the region
-// may still have had its default length, so the maximum may now be larger than the task specifies.
+// Sets the maximum length of documents again, because it can't be less than the length of a region.
+// At the first attempt, the region may still have had its longer default length.
 static void ReapplyMaxDocumentLength(CDatabase& a_database, CSwordStream& a_stream)
 {
     for (CSwordSource& source : a_stream.children) {

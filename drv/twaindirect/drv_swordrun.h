@@ -4,10 +4,11 @@
 
 class CDatabase;
 
-// Executes an action that SwordValidateAction has checked, and returns the new status of the
-// action. If the scanner doesn't support the action, does nothing and returns SWORDSTATUS_IGNORE.
-// If the result is SWORDSTATUS_FAIL, a_action.error contains the reason. If the action selects an
-// encryption profile, *a_encryptionProfile is set to the content of the profile.
+// Executes an action that SwordValidateAction has checked, and returns the result. If this is
+// SWORDSTATUS_FAIL, a_action.error contains the reason. Unsupported actions are ignored.
+//
+// If the action selects an encryption profile, *a_encryptionProfile is set to the content of this
+// profile.
 ESWORDSTATUS SwordExecuteAction(CDatabase& a_database, CSwordAction& a_action,
                                 std::string* a_encryptionProfile);
 

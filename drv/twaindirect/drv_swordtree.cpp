@@ -1,6 +1,6 @@
-// CSwordTask: reads a TWAIN Direct task from JSON. All levels have the same structure: a list whose
-// elements contain a word and the list of the next level. If an element doesn't specify its vendor
-// or exception, it has those of its parent.
+// CSwordTask: reads a TWAIN Direct task from JSON. Each level is a list whose elements contain a
+// word and the list of the next level. An element without a vendor or exception inherits that of
+// its parent.
 
 #include "drv/twaindirect/drv_swordtree.h"
 

@@ -66,8 +66,8 @@ struct SwordNode {
     bool IsDriverSpecific() const { return owner == SwordVendorKind::OWN; }
 };
 
-// The following classes are the parts of a task. ms_list is the name of the JSON array that
-// contains these parts. ms_word is the name of the JSON member whose value is stored in `word`.
+// The following classes are the parts of a task. ms_list is the name of the JSON array with these
+// parts, and ms_word the name of the JSON member that is stored in `word`.
 struct CSwordValue : SwordNode {
     static constexpr std::string_view ms_list = "values", ms_word = "value";
     int number = 0; // value of the setting

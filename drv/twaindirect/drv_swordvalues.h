@@ -19,9 +19,9 @@ struct SwordConversionContext {
     EDBBIN camera;
     const CSwordValue* previousValue; // the previous value in the list; null for the first
 };
-// Converts a_value.word, a value in the task, to the number that the setting uses for it, and
-// stores the number in a_value.number. May also change a_value.word, which is part of the reply.
-// Returns false if the scanner doesn't support the value.
+// Converts a_value.word, a value in the task, to the number that the setting uses for it,
+// a_value.number. May also change a_value.word, which is part of the reply. Returns false if the
+// value isn't supported.
 using SwordValueConverter = bool (*)(const SwordConversionContext& a_context, CSwordValue& a_value);
 
 // A row in the table of TWAIN Direct attributes. If there is no `id`, the attribute is accepted but
@@ -37,6 +37,5 @@ struct TwainDirectLookup {
 // Finds the setting for an attribute by the attribute's name (`word`), and stores the setting's ID
 // in a_attribute.id. Returns false if the attribute is unknown.
 bool SwordFindAttributeSetting(CSwordAttribute& a_attribute);
-// Converts a_value.word, a value in the task, to the number that the setting uses for it, and
-// stores the number in a_value.number. Returns false if the scanner doesn't support the value.
+// Converts a value as described for SwordValueConverter.
 bool SwordConvertValue(const SwordConversionContext& a_context, CSwordValue& a_value);

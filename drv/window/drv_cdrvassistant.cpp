@@ -102,11 +102,9 @@ bool CDrvAssistant::InterceptScanOutput(EDEVSTS a_status, const char* a_reportXm
     return true;
 }
 
-// Returns true if an image or message from the scanner is for the front end. Everything about a
-// doubtful sheet is for the assistant: its images, the message that it has ended, and the scanner's
-// question to the user.
-//
-// Also updates m_sheetProgress, and tells the assistant if the doubtful sheet has ended.
+// Returns false if an image or message from the scanner belongs to a doubtful sheet, and is
+// therefore for the assistant. Also updates m_sheetProgress, and tells the assistant when the
+// doubtful sheet has ended.
 bool CDrvAssistant::IsOutputForFrontEnd(EDEVSTS a_status, bool a_belongsToQuestion)
 {
     const OsGuard guard(m_lock);
@@ -165,8 +163,8 @@ void CDrvAssistant::SendOrQueueElements(std::string a_elements)
     }
 }
 
-// Releases the images in a_actions. If a_actions contains an answer to the scanner's question,
-// queues the answer for CDriver::GetOutput, which sends it to the scanner. Errors are only logged.
+// Releases the images in a_actions. If there is an answer to the scanner's question, queues the
+// answer for CDriver::GetOutput, which sends it to the scanner.
 void CDrvAssistant::ExecuteDeferredActions(const DeferredActions& a_actions)
 {
     for (const std::string& image : a_actions.images) {
@@ -236,8 +234,8 @@ void CDrvAssistant::OnProgramConnected()
                         "\t\t</reportinquiry>\n\t</interfaceopen>\n");
 }
 
-// Called when the assistant has exited. Releases the images that the assistant was showing. If a
-// question is open, the scanner gets the answer that it has proposed itself.
+// Releases the images that the assistant was showing. If a question is open, the scanner gets the
+// answer that it has proposed itself.
 void CDrvAssistant::OnProgramEnded()
 {
     DeferredActions actions;
@@ -357,9 +355,8 @@ void CDrvAssistant::ReleaseImage(const OsXmlNode& a_command)
     ExecuteDeferredActions(actions);
 }
 
-// Sends the user's answer to the scanner. The user may answer as soon as the assistant has received
-// all images of the doubtful sheet, even if the scanner's question hasn't arrived yet. At any other
-// time, the answer is ignored.
+// Sends the user's answer to the scanner. Ignores answers that arrive before the end of the
+// doubtful sheet, or after another answer.
 void CDrvAssistant::HandleUserAnswer(const OsXmlNode& a_command)
 {
     DeferredActions actions;

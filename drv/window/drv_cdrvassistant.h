@@ -12,18 +12,16 @@
 class CDatabase;
 class CDev;
 
-// Lets the user decide what to do with a doubtful sheet. For such a sheet, the scanner sends images
-// that are only for the assistant, then the end of the sheet, and then a question. Until the
-// question is answered, the front end is told that no image is available yet. If there is no
-// assistant, or it exits, the driver sends the answer that the scanner has proposed.
+// For a doubtful sheet, the scanner sends images for the assistant, then the end of the sheet, and
+// then a question. If there is no assistant, the driver sends the answer that the scanner has
+// proposed.
 class CDrvAssistant : private DrvLinkOwner {
 public:
     CDrvAssistant(CDatabase& a_database, CDev& a_device);
     ~CDrvAssistant() override;
 
-    // Checks an image or a message from the scanner before the front end gets it. Returns true if
-    // the image or message is for the assistant and not for the front end. Never waits. For the
-    // parameters, see DevDriverCallbacks::processRecord.
+    // Returns true if an image or a message from the scanner is for the assistant and not for the
+    // front end. Never waits. For the parameters, see DevDriverCallbacks::processRecord.
     bool InterceptScanOutput(EDEVSTS a_status, const char* a_reportXml,
                              const char* a_userActionXml);
 

@@ -70,8 +70,7 @@ std::shared_ptr<CDrvGuiImpl> CDrvGui::Find()
 }
 
 // Starts the settings window's program if this is allowed. Returns the object that controls the
-// program, or null if the program hasn't been started. The front end can specify the program in
-// <sessionbegin> (<ui>).
+// program, or null if the program hasn't been started.
 std::shared_ptr<CDrvGuiImpl> CDrvGui::StartProgramIfAllowed(bool a_isForMessage)
 {
     {
@@ -123,8 +122,8 @@ void CDrvGui::Bounce()
     }
 }
 
-// Starts the settings window's program if it hasn't been started yet. The program then runs until
-// the end of the session, even if it was originally started for a single message.
+// Starts the settings window's program if it hasn't been started yet. If the program was started
+// for a single message, it now keeps running after the message is closed.
 std::shared_ptr<CDrvGuiImpl> CDrvGui::GetOrStartProgram()
 {
     std::shared_ptr<CDrvGuiImpl> gui = Find();

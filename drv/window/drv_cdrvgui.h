@@ -1,5 +1,5 @@
-// CDrvGui: the driver's access to the settings window. The window is a separate program, which also
-// shows messages and questions to the user. The program is started when it is first needed.
+// CDrvGui: controls the settings window, a separate program that also shows messages and questions
+// to the user. The program is started when it is first needed.
 
 #pragma once
 
@@ -15,9 +15,8 @@ class CDriver;
 class CDrvGuiImpl;
 struct DrvUiMessage;
 
-// Controls the settings window, which also shows messages and questions to the user. Any thread may
-// show messages and query states. Callers of the other functions must hold the driver's task lock,
-// unless their comments say otherwise.
+// Any thread may show messages and query states. Callers of the other functions must hold the
+// driver's task lock, unless their comments say otherwise.
 class CDrvGui {
 public:
     CDrvGui(CDatabase& a_database, CDev& a_device, CDriver& a_driver);
@@ -27,8 +26,8 @@ public:
     // this when a session begins.
     void AllowProgramStart();
     // Starts the settings window's program if it hasn't been started yet. Does nothing if there is
-    // no such program. ShowUserMessage and ShowScanProgress also start the program, but only if the
-    // user wants to see the message.
+    // no such program. ShowUserMessage and ShowScanProgress start the program themselves if
+    // necessary.
     void Start();
     // Ends the settings window's program. It isn't started again before the next call of
     // AllowProgramStart.
@@ -39,9 +38,8 @@ public:
     void Bounce();
 
     // Starts the settings window's program if it isn't running, and waits up to 5 seconds until it
-    // is ready. Returns an empty value if there is no program. Returns false if the program has
-    // exited, for example because it found no display. Otherwise returns true, even if the program
-    // isn't ready yet.
+    // is ready. Returns an empty value if there is no program, and false if the program has exited,
+    // for example because it found no display.
     std::optional<bool> StartProgramAndWait();
     // Opens the settings window. a_windowMode is one of the values DEV_MSG_UI...
     void OpenSettingsWindow(EDEVMSG a_windowMode, bool a_isModal);
@@ -49,16 +47,15 @@ public:
     // Sends changed settings to the settings window if it is visible.
     void SendChangedSettings();
     bool IsVisible();
-    // Returns true after OpenSettingsWindow, even if the settings window isn't visible yet, and
-    // false after CloseSettingsWindow.
+    // Returns true if the front end has opened the settings window, even if the window isn't
+    // visible yet.
     bool IsSettingsWindowRequested();
 
     // Shows a message to the user and returns immediately. A message with buttons is a question:
     // use IsQuestionOpen to find out when the user has answered.
     //
-    // Returns false if no program is running that could show the message. For a question, also
-    // returns false if it isn't shown, for example because another question is open, or because the
-    // user has turned off such messages.
+    // Returns false if the program hasn't been started, or if a question isn't shown, for example
+    // because another question is open.
     bool ShowUserMessage(const DrvUiMessage& a_message);
     // Closes a dialog that ShowUserMessage or ShowScanProgress has opened.
     void CloseDialog(EDEVDLG a_dialog);
@@ -78,34 +75,32 @@ public:
     // Returns true if the user has canceled the scan.
     bool IsScanCanceled();
     // Returns false for the first call during a scan, then true. Use this to show only the first
-    // error message of a scan, because many images may have errors. Always returns false while the
-    // settings window's program hasn't been started.
+    // error message of a scan. Always returns false before the settings window's program has been
+    // started.
     bool TestAndSetErrorShown();
-    // Scans sheets from which the scanner learns a custom color. Returns true if the scanner has
-    // learned the color. If there is no program for the settings window, returns false without a
-    // scan.
+    // Scans sheets from which the scanner learns a custom color. Returns false if the scanner
+    // hasn't learned the color, or if there is no program for the settings window.
     bool LearnCustomColor();
     // Returns true while the scanner learns a custom color for the settings window.
     bool IsLearningCustomColor();
 
-    // Cancels operations of the settings window, such as a preview, a question or a calibration,
-    // and waits for their end. Call this before a task of the front end that these operations would
-    // delay. Also waits for operations that can't be canceled, such as a firmware download. Returns
-    // false after half an hour, because the scanner is then probably not responding. Callers must
-    // not hold the task lock.
+    // Cancels operations of the settings window, such as a preview or a question, and waits for
+    // their end. Call this before a task of the front end that these operations would delay.
+    // Callers must not hold the task lock.
+    //
+    // Also waits for operations that can't be canceled, such as a firmware download. Returns false
+    // after half an hour.
     bool CancelWindowOperationsAndWait();
     // Returns true if the settings window's program has been started. Otherwise,
     // CancelWindowOperationsAndWait isn't needed.
     bool HasStartedProgram();
-    // Returns true while a command of the settings window is being executed. This is possible even
-    // if the caller holds the task lock, because such a command releases the lock while it waits
-    // for the user or the scanner.
+    // Returns true while a command of the settings window is being executed. Such a command
+    // releases the task lock while it waits, so the result can be true even if the caller holds the
+    // lock.
     bool IsWindowCommandRunning();
-    // Waits for a_durationMs milliseconds, for example between two queries of the scanner.
-    //
-    // If a command of the settings window calls this function, the task lock is released in the
-    // meantime. The function then returns false if the window's program has exited, because the
-    // command should end. Other callers keep the lock, and the result is always true.
+    // Waits for a_durationMs milliseconds. If a command of the settings window calls this function,
+    // the task lock is released in the meantime. The result is false if this command should end,
+    // because the window's program has exited.
     bool SleepAllowingTasks(int a_durationMs);
 
 private:

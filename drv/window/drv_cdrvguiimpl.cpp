@@ -94,8 +94,8 @@ bool CDrvGuiImpl::IsModelKnown()
     return !m_database.GetModelName(DB_ID_FIRMWARE_ENUM_ADF).empty();
 }
 
-// Called when the program has ended. Reports to the front end that the user has canceled the
-// settings window, because the front end would otherwise wait forever for the user's decision.
+// If the settings window was open, reports to the front end that the user has canceled it, because
+// the front end would otherwise wait forever for the user's decision.
 void CDrvGuiImpl::OnProgramEnded()
 {
     m_messages.OnProgramExited();
@@ -137,8 +137,8 @@ bool CDrvGuiImpl::TryExecuteImmediately(const DrvLinkTask& a_task)
     return true;
 }
 
-// Executes the commands of a task. Each command holds the task lock, so that it doesn't run at the
-// same time as a task of the front end.
+// Executes the commands of a task. Acquires the task lock for each command, but commands may
+// release the lock while they wait (TaskLockPause).
 void CDrvGuiImpl::ExecuteQueuedTask(const DrvLinkTask& a_task)
 {
     for (OsXmlNode command = a_task.task.GetFirstChild(); command; command = command.Next()) {
@@ -163,8 +163,8 @@ void CDrvGuiImpl::ExecuteQueuedTask(const DrvLinkTask& a_task)
 }
 
 // Waits for the driver's task lock. Gives up if another thread stops the program, because that
-// thread may hold the lock while it waits for the calling thread. The calling thread then finishes
-// its command without the lock. This is safe, because the other thread does nothing but wait.
+// thread may hold the lock while it waits for the calling thread. The command then finishes without
+// the lock, which is safe because the other thread only waits.
 void CDrvGuiImpl::AcquireTaskLock() OS_UNCHECKED_LOCKING
 {
     constexpr int pause = 1;
@@ -217,9 +217,9 @@ void CDrvGuiImpl::Run(const DrvLinkTask& a_task, const OsXmlNode& a_command)
 
 // ---- Periodic messages to the program
 
-// Returns the time between two periodic messages in milliseconds. A program that has frozen no
-// longer accepts messages. To detect this quickly, messages are sent more often while the user has
-// to answer a question or watches an operation.
+// Returns the time between two periodic messages in milliseconds. While the user has to answer a
+// question or watches an operation, messages are sent more often, to detect quickly if the program
+// has frozen.
 unsigned CDrvGuiImpl::GetPeriodicMessageIntervalMs()
 {
     constexpr unsigned whileWatched = 1'000;

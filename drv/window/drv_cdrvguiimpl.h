@@ -43,8 +43,8 @@ public:
     CDrvUiPreview& Preview() { return m_preview; }
 
     // Releases the driver's task lock until this object is destroyed, so that other tasks can use
-    // the driver. Commands of the settings window need this while they wait for the user or the
-    // scanner. Has no effect on threads that don't execute such a command.
+    // the driver while a command of the settings window waits. Has no effect on threads that don't
+    // execute such a command.
     class TaskLockPause {
     public:
         explicit TaskLockPause(CDrvGuiImpl& a_gui);
@@ -85,7 +85,7 @@ private:
     bool IsModelKnown() override;
     void AddProgramArguments(DrvLinkProgram* a_program) override;
     bool TryExecuteImmediately(const DrvLinkTask& a_task) override;
-    // Holds the task lock during each command.
+    // Acquires the task lock for each command.
     void ExecuteQueuedTask(const DrvLinkTask& a_task) override;
     void OnProgramEnded() override;
     std::string GetPeriodicMessage() override;

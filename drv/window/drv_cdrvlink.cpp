@@ -158,10 +158,8 @@ bool CDrvLink::Connect()
            m_writer.Start(m_names.writer, OsThreadMethod<&CDrvLink::Write>, this) == OS_STS_SUCCESS;
 }
 
-// Opens a channel for the program. Uses the configured port, if there is one. Both the settings
-// window and the assistant use this port, so it may not be available. If the driver starts the
-// program itself, any other port can then be used. A program that was started separately only knows
-// the configured port.
+// Opens a channel for the program. If the configured port isn't available, uses another one, unless
+// the program was started separately: it then only knows the configured port.
 bool CDrvLink::Open(COsSocket* a_channel, EOSSOCKETTYPE a_type, EOSCFGTAG a_port,
                     const char* a_name)
 {
@@ -244,8 +242,8 @@ bool CDrvLink::WaitUntilModelKnown()
     return true;
 }
 
-// Waits up to a minute until the program connects. Returns false if it doesn't. If a program that
-// the driver has started exits in the meantime, the wait ends within a second.
+// Waits up to a minute until the program connects. Returns false if it doesn't, for example because
+// it has exited.
 bool CDrvLink::Accept(COsSocket* a_channel, const char* a_name)
 {
     constexpr unsigned timeout = 60'000;
@@ -304,8 +302,8 @@ void CDrvLink::Disconnect()
 
 // ---- The reader: receives tasks
 
-// Returns the length of a task in bytes, which is specified in its first tag. Returns 0 if that tag
-// hasn't been received completely, and an empty value if the text isn't a task.
+// Returns the length of a task in bytes, which its start tag contains. Returns 0 if this tag hasn't
+// been received completely, and an empty value if the text isn't a task.
 static std::optional<size_t> ParseTaskLength(std::string_view a_text)
 {
     constexpr std::string_view mark = "bytes='";
@@ -410,9 +408,8 @@ void CDrvLink::Write()
     EndLink();
 }
 
-// Waits for the next message to send. If there is none for some time, creates a periodic message
-// (DrvLinkOwner::GetPeriodicMessage). Returns false if the link has ended and all messages have
-// been sent.
+// Returns the next message to send in *a_message. If there is none for some time, creates a
+// periodic message. Returns false if the link has ended and all messages have been sent.
 bool CDrvLink::WaitForMessageToSend(Message* a_message)
 {
     while (true) {

@@ -52,19 +52,18 @@ class DrvLinkOwner {
 public:
     virtual ~DrvLinkOwner() = default;
 
-    // Returns true if the scanner's model is known. The program asks for the model, so the link
-    // waits up to a minute until the model is known before it starts the program.
+    // Returns true if the scanner's model is known. The link waits for this before it starts the
+    // program, because the program asks for the model.
     virtual bool IsModelKnown() { return true; }
-    // Adds arguments and environment variables that depend on the scanner.
+    // Adds arguments and environment variables for the program.
     virtual void AddProgramArguments(DrvLinkProgram*) {}
     // Called when the program has connected, before the first call of ExecuteQueuedTask and on the
     // same thread.
     virtual void OnProgramConnected() {}
 
-    // Called as soon as a task arrives, even if ExecuteQueuedTask is still executing another task.
-    // Returns true if the task has been executed, and false to have it executed by
-    // ExecuteQueuedTask. Called on the thread that receives tasks, so the function must not wait,
-    // nor acquire locks that are held for a long time.
+    // Called as soon as a task arrives. Returns false if ExecuteQueuedTask must execute the task.
+    // The function must not wait, nor acquire locks that are held for a long time, because the
+    // calling thread also receives the next tasks.
     virtual bool TryExecuteImmediately(const DrvLinkTask&) { return false; }
     // Executes a task. Called for one task after the other, in the order of their arrival.
     virtual void ExecuteQueuedTask(const DrvLinkTask& a_task) = 0;
@@ -74,8 +73,7 @@ public:
     virtual void OnProgramEnded() {}
 
     // Returns XML elements to send if there was no other message for some time, or "" to send
-    // nothing. These messages also reveal if the program has frozen, because it then no longer
-    // accepts them.
+    // nothing. These messages also reveal a frozen program, because it no longer accepts them.
     virtual std::string GetPeriodicMessage() { return {}; }
     // Returns the time without another message after which GetPeriodicMessage is called.
     virtual unsigned GetPeriodicMessageIntervalMs() { return 7'000; }
@@ -85,8 +83,8 @@ public:
 // but only one thread at a time may call Start. Start and Stop must not be called on the link's own
 // threads.
 //
-// Each link has three threads. The dispatcher starts the program and executes its tasks, the reader
-// receives the tasks, and the writer sends messages.
+// The dispatcher thread starts the program and executes its tasks, the reader receives the tasks,
+// and the writer sends messages.
 class CDrvLink {
 public:
     CDrvLink(DrvLinkOwner& a_owner, const DrvLinkNames& a_names)
@@ -106,9 +104,9 @@ public:
     // wait for the program.
     bool IsRunning() const { return m_state != State::ENDED; }
 
-    // These functions queue a message to the program and return immediately. a_elements is the
-    // content of the message. The message of QueueReply is the reply to the program's task with the
-    // ID a_taskId. Messages are discarded after the program has exited.
+    // These functions queue a message with the content a_elements, and return immediately.
+    // QueueReply replies to the program's task with the ID a_taskId. Messages are discarded after
+    // the program has exited.
     void QueueMessage(std::string a_elements) { Add({std::nullopt, std::move(a_elements)}); }
     void QueueReply(int64_t a_taskId, std::string a_elements)
     {
@@ -154,7 +152,7 @@ private:
 
     OsMutex m_lock;
     OsCondition m_changed;
-    std::atomic<State> m_state = State::ENDED; // changed under m_lock
+    std::atomic<State> m_state = State::ENDED; // can be read without m_lock
     std::deque<Message> m_messages OS_GUARDED_BY(m_lock);
     std::deque<std::string> m_tasks OS_GUARDED_BY(m_lock);
     size_t m_tasksSize OS_GUARDED_BY(m_lock) = 0;

@@ -6,9 +6,8 @@
 #include "db/values/db_setting.h"
 #include "os/base/os_coslog.h"
 
-// The settings for the text of digital stamps, in the order in which they must be restored. The
-// formats of the date, the time and the index come after the values to which they apply. The
-// template, which determines which parts the text contains, comes after the formats.
+// The settings for the text of digital stamps, in the order in which they must be restored: formats
+// come after the values to which they apply, and the template comes after the formats.
 static constexpr EDBID s_ids[] = {
     DB_ID_STAMPTEXTDATE,        DB_ID_STAMPTEXTDATEDELIMITER, DB_ID_STAMPTEXTDATEFORMAT,
     DB_ID_STAMPTEXTTIME,        DB_ID_STAMPTEXTTIMEFORMAT,    DB_ID_STAMPTEXTINDEXDIGITS,

@@ -8,8 +8,7 @@
 
 #include "db/model/db_types.h"
 
-// Remembers the texts of digital stamps, which are added to images. The settings window can restore
-// these texts after the user has edited them. Callers must hold the driver's task lock.
+// Callers must hold the driver's task lock.
 class CStamp {
 public:
     // Stores the current texts of the stamps.

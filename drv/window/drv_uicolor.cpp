@@ -1,6 +1,5 @@
-// Commands of the settings window with which the scanner learns custom colors, and how much color a
-// color page contains. The device library or the imaging component executes the commands for custom
-// colors.
+// Commands of the settings window for learning custom colors, and for learning how much color a
+// color page contains.
 
 #include <utility>
 
@@ -111,8 +110,7 @@ private:
             return SendToComponent(a_device, a_command, a_content);
         });
     }
-    // Ends the learning of colors. Even if the scanner reports an error, the driver's settings are
-    // restored.
+    // Ends the learning of colors. The driver ends it even if the scanner reports an error.
     DrvComponentReply SendEndToAllDevices(std::string_view a_command, std::string_view a_content)
     {
         DrvComponentReply reply = SendToAllDevices(true, a_command, a_content);

@@ -73,13 +73,11 @@ public:
     // Ends operations that commands of this group have started. Called when the driver closes the
     // settings window or ends its program.
     virtual void EndStartedOperations() {}
-    // Returns true if the command a_request can't be executed, because the settings window has been
-    // closed, or because a_needsScanner is true and a scan is running. The function has then
-    // already replied to the command.
+    // Refuses the command a_request and returns true if the settings window has been closed, or if
+    // a_needsScanner is true and a scan is running.
     //
-    // The scan of a preview only ends after the window has loaded the image. If a_needsScanner is
-    // true and the preview is already shown, the function ends this scan instead of refusing the
-    // command.
+    // A preview that the window already shows isn't a reason to refuse the command. If
+    // a_needsScanner is true, the function ends the scan of this preview.
     bool RefuseIfClosedOrScanning(const DrvUiRequest& a_request, bool a_needsScanner);
 
 protected:
@@ -138,12 +136,11 @@ void DrvUiCallIfScannerFree(CDrvUiCommands& a_group, const DrvUiRequest& a_reque
 struct DrvUiCommand {
     std::string_view name;
     DrvUiHandler run;
-    // True if the command is executed as soon as it arrives, even while another command is running.
-    // Its handler must not wait, nor acquire the driver's task lock.
+    // True if the command can be executed as soon as it arrives, even while another command is
+    // running. Its handler must not wait, nor acquire the driver's task lock.
     bool isExecutedImmediately = false;
-    // Called as soon as the command arrives, for example to cancel an earlier command. `run` is
-    // only called when all earlier commands have ended. This handler must not wait, nor acquire the
-    // driver's task lock.
+    // Called as soon as the command arrives, before earlier commands have ended, for example to
+    // cancel them. This handler must not wait, nor acquire the driver's task lock.
     DrvUiHandler onArrival = nullptr;
 };
 

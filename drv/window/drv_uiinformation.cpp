@@ -145,7 +145,7 @@ public:
                         m_reports.ProfileItem() + DrvCreateSortingReport(reply.kind, reply.rules));
     }
 
-    // ---- Debugging and simulation. Changes take effect when the driver is opened the next time.
+    // ---- Debugging and simulation. Most changes apply when the driver is opened the next time.
 
     void SetDebugSettings(const DrvUiRequest& a_request)
     {
@@ -278,8 +278,8 @@ private:
 
     // ---- Settings for debugging and simulation
 
-    // a_textsByName lists names of elements, each with a string. If the name of a_element is
-    // listed, stores the text of the element in the string for this name. Otherwise returns false.
+    // Stores the text of a_element in the string that a_textsByName contains for the name of the
+    // element. Returns false if the name isn't listed.
     static bool StoreElementTextIfListed(
         const OsXmlNode& a_element,
         std::initializer_list<std::pair<std::string_view, std::string*>> a_textsByName)

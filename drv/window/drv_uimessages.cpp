@@ -28,9 +28,8 @@ void CDrvUiMessages::OnProgramExited()
 
 // ---- Messages
 
-// Returns the kinds of messages that the user wants to see now (DRVUIWANTED). Front ends can turn
-// off all messages, or all except those about lamps that are warming up. But if the user has opened
-// the settings window or just pressed a button there, all messages are shown.
+// Returns the kinds of messages that the user wants to see now, as a combination of DRVUIWANTED
+// flags.
 unsigned CDrvUiMessages::GetMessageKindsToShow(EDEVDLG a_dialog, bool a_isQuestion) const
 {
     const bool isVisible = m_gui.isVisible;

@@ -49,9 +49,8 @@ public:
     // open question.
     void OnProgramExited();
 
-    // Shows a message, unless the user doesn't want to see such messages or the program has exited.
-    // Returns 1 if the table of messages has no row for a_message (DrvUiFindMessageRow), otherwise
-    // 0.
+    // Shows a message if the user wants to see such messages. Returns 1 if there is no row for
+    // a_message in the table of messages (DrvUiFindMessageRow), otherwise 0.
     int Show(const DrvUiMessage& a_message);
     int CloseDialog(EDEVDLG a_dialog)
     {
@@ -61,8 +60,7 @@ public:
     bool IsDialogOpen(EDEVDLG a_dialog);
 
     // Asks the user a question and waits for the answer. Returns DB_INFOBUTTON_NONE if another
-    // question is open, and DB_INFOBUTTON_CANCEL if the question can't be shown. Commands that must
-    // not wait, such as <getoutput>, use AskWithoutWaiting and IsAnswerPending instead.
+    // question is open, and DB_INFOBUTTON_CANCEL if the question can't be shown.
     EDBINFOBUTTON AskAndWait(const DrvUiMessage& a_message);
     // Asks a question without waiting for the answer. Returns false if the question can't be shown.
     bool AskWithoutWaiting(const DrvUiMessage& a_message);
@@ -70,9 +68,8 @@ public:
     bool IsAnswerPending();
     // Waits for the answer if a question is open.
     void WaitForAnswer();
-    // Call this when the user has pressed a button in a_dialog. If this dialog shows the open
-    // question, stores the answer. If a_dialog is DEV_DLG_UNDEFINED, the answer always belongs to
-    // the open question.
+    // Call this when the user has pressed a button in a_dialog. Stores the answer if this dialog
+    // shows the open question, or if a_dialog is DEV_DLG_UNDEFINED.
     void StoreUserAnswer(EDEVDLG a_dialog, EDBINFOBUTTON a_button);
     // Cancels the open question. Call this when the operation that has asked the question ends.
     void Cancel();
@@ -89,7 +86,7 @@ public:
 private:
     struct Question {
         EDEVDLG dialog;
-        bool isOpen = false; // the user sees the question and hasn't answered yet
+        bool isOpen = false; // the user hasn't answered yet
         EDBINFOBUTTON answer = DB_INFOBUTTON_CANCEL;
     };
     using QuestionPtr = std::shared_ptr<Question>; // shared with threads that wait for the answer

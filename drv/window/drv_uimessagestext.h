@@ -18,7 +18,7 @@ enum DRVUIWANTED : unsigned {
     DRV_UIWANTED_ALL =
         DRV_UIWANTED_INFO | DRV_UIWANTED_WARNING | DRV_UIWANTED_ERROR | DRV_UIWANTED_WARMUP,
     DRV_UIWANTED_SCAN = 1U << 5,      // like INFO, but not for previews that don't scan a new sheet
-    DRV_UIWANTED_INDICATOR = 1U << 6, // the user wants only warnings or messages about lamps
+    DRV_UIWANTED_INDICATOR = 1U << 6, // the user wants warnings or lamp messages, but not INFO
     DRV_UIWANTED_WINDOW = 1U << 7,    // the settings window is visible
 };
 
@@ -34,9 +34,8 @@ struct DrvUiMessageRow {
     EDEVMSG message;
     Kind kind = UPDATE;
     const char* type = "";
-    // The message is sent if the user wants to see one of `kindsThatShowMessage` (DRVUIWANTED). If
-    // its dialog isn't open yet, the dialog is only opened if the user wants to see one of
-    // `kindsThatOpenDialog`.
+    // The message is sent if the user wants to see one of `kindsThatShowMessage` (DRVUIWANTED). Its
+    // dialog is opened first if the user also wants to see one of `kindsThatOpenDialog`.
     unsigned kindsThatOpenDialog = DRV_UIWANTED_ALWAYS;
     unsigned kindsThatShowMessage = DRV_UIWANTED_ALWAYS;
     const char* label = nullptr;        // null: the text of the DrvUiMessage

@@ -31,7 +31,7 @@ public:
     {
         CDatabase::ClearDbState(DB_STATE_PREVIEWRESCAN);
         m_events.LimitToButtonEvents(false);
-        m_flag = false; // set this last, because other threads wait for it
+        m_flag = false;
     }
     PreviewRunningScope(const PreviewRunningScope&) = delete;
     PreviewRunningScope& operator=(const PreviewRunningScope&) = delete;
@@ -103,9 +103,8 @@ EDEVSTS CDrvUiPreview::ScanPreviewFromDevice(int64_t a_replyToTaskId, bool a_isF
                                         : DEV_STS_FAIL;
 }
 
-// Waits for the image that the settings window needs, and sends it. Images of other cameras are
-// released. The scan isn't ended here, because this would delete the image before the settings
-// window has loaded it.
+// Waits for the image that the settings window needs, and sends it. Releases other images. Doesn't
+// end the scan, because this would delete the image before the window has loaded it.
 EDEVSTS CDrvUiPreview::SendPreviewImage(int64_t a_replyToTaskId)
 {
     constexpr int pause = 10; // milliseconds
@@ -136,8 +135,8 @@ EDEVSTS CDrvUiPreview::SendPreviewImage(int64_t a_replyToTaskId)
     }
 }
 
-// Returns true if the settings window needs this image. The preview shows the image of the current
-// camera. But if the digital stamp is on the rear side, the preview shows the rear side.
+// Returns true if the settings window needs this image. In most cases, this is the image of the
+// current camera, or that of the rear side if the digital stamp is there.
 bool CDrvUiPreview::IsImageForPreview(const std::string& a_imageXml) const
 {
     if (!DoesPreviewScanNewSheet() || CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {
@@ -153,9 +152,8 @@ bool CDrvUiPreview::IsImageForPreview(const std::string& a_imageXml) const
     return bin == DbGetBin(m_database.GetWindowBin());
 }
 
-// Replies to the command that has requested the preview. The reply only reports an error if the
-// user doesn't know the reason yet. The user knows it after canceling the preview, or if the
-// scanner has been disconnected.
+// Ends the failed scan, and replies to the command. The reply reports no error if the user already
+// knows the reason: the preview was canceled, or the scanner was disconnected.
 void CDrvUiPreview::ReplyWithFailure(int64_t a_replyToTaskId, EDEVSTS a_status)
 {
     const bool isKnown = a_status == DEV_STS_CANCEL || a_status == DEV_STS_DISCONNECTED;

@@ -14,8 +14,7 @@ class CDriver;
 class CDrvGuiImpl;
 
 // Scans the preview that the settings window shows. Callers must hold the driver's task lock,
-// except for functions that are marked as thread-safe. The lock is released while the object waits
-// for the scanner or the user.
+// except for functions that are marked as thread-safe. The lock is released while the object waits.
 class CDrvUiPreview {
 public:
     CDrvUiPreview(CDatabase& a_database, CDev& a_device, CDriver& a_driver, CDrvGuiImpl& a_gui)
@@ -35,12 +34,10 @@ public:
     void UpdatePreviewIfNeeded();
 
     // Scans a preview and sends the image to the window, as the reply to the task a_replyToTaskId.
-    // If a_replyToTaskId is 0, the image isn't a reply. The image file exists until EndPreviewScan
-    // is called.
+    // If this is 0, the image isn't a reply. The image file exists until EndPreviewScan is called.
     //
-    // A preview shows a new sheet, or is created again from the last scanned sheet. If this fails
-    // for a new sheet, the function turns off the preview mode. For the last scanned sheet, it does
-    // so only if a_keepsPreviewMode is false.
+    // After an error, turns off the preview mode. If a_keepsPreviewMode is true, the mode stays on
+    // if the preview should only have shown the last scanned sheet again.
     void ScanPreview(int64_t a_replyToTaskId, bool a_keepsPreviewMode = false);
     // Ends the scan of the preview. Call this when the window has loaded the image or doesn't need
     // it.

@@ -9,8 +9,8 @@
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 
-// Returns the program that an environment variable or the configuration specifies, otherwise
-// a_defaultPath.
+// Environment variables and the configuration can override a_defaultPath. Returns "" if the program
+// is turned off.
 static std::string ChooseProgram(const DrvUiProgram& a_program, const std::string& a_defaultPath)
 {
     const std::string variable = std::string("TAV_FORCE") + a_program.name;

@@ -12,9 +12,9 @@
 class CDatabase;
 class CDev;
 
-// Creates reports for the settings window. The window first registers the settings that it shows.
-// Reports contain these settings, for the current camera and for the whole scanner. Each report
-// consists of XML elements for a reply. Callers must hold the driver's task lock.
+// Creates reports for the settings window, as XML elements for a reply. Most reports contain the
+// settings that the window has registered, for the current camera and for the whole scanner.
+// Callers must hold the driver's task lock.
 class CDrvUiReports {
 public:
     CDrvUiReports(CDatabase& a_database, CDev& a_device)
@@ -28,7 +28,7 @@ public:
     void MarkProfilesAsChanged() { m_areProfilesChanged = true; }
 
     // Returns a complete report: the registered settings with their values, possible values and
-    // access, the windows of the cameras, the profiles, and the scanner's log.
+    // access, and other data for the window, such as the profiles.
     std::string CreateFullReport() { return CreateFullReport(m_registeredIds); }
     // Like CreateFullReport, but for the settings with the keywords a_keywords instead of the
     // registered settings.

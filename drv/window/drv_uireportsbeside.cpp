@@ -14,9 +14,8 @@
 #include "drv/window/drv_uitext.h"
 #include "os/base/os_coslog.h"
 
-// Reports the regions of all windows of the current camera. <windowid> always contains the name of
-// the current window, even for the regions of other windows, because the program only uses this
-// name to determine the camera.
+// Reports the regions of the current camera's windows. <windowid> always contains the name of the
+// current window, because the program only uses this name to determine the camera.
 std::string CDrvUiReports::ReportWindowRegions(const Ids& a_ids)
 {
     static constexpr std::pair<const char*, EDBID> s_frame[] = {

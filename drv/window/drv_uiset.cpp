@@ -27,8 +27,8 @@ public:
 
     void EndStartedOperations() override { m_areUpdatesSuspended = false; }
 
-    // Changes a setting and replies to the command. Then updates the preview if necessary. The
-    // reply is sent first, because the update may ask the user a question and wait for the answer.
+    // Changes a setting, replies to the command, and then updates the preview if necessary. The
+    // reply is sent first, because the update may wait for an answer of the user.
     void SetValue(const DrvUiRequest& a_request)
     {
         const OsXmlNode id = a_request.command.GetFirstChild();
@@ -40,7 +40,8 @@ public:
         UpdatePreview();
     }
 
-    // Sets several settings to new values. If one of them can't be set, none of them changes.
+    // Sets several settings to new values. If one of the values is refused, none of the settings
+    // changes.
     void SetValueList(const DrvUiRequest& a_request)
     {
         m_database.RememberAll(DbSnapshotKind::TASK);

@@ -50,8 +50,7 @@ constexpr Condition s_showsDetails = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically || a_change.isHighQuality;
 };
 // Used when another camera is selected. The user must turn over a sheet on the flatbed before its
-// rear side is scanned, so the user is asked even if previews are updated automatically. This
-// doesn't apply to previews with high quality.
+// rear side is scanned, so the user may be asked even if previews are updated automatically.
 constexpr Condition s_asksBeforeOtherCamera = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically ||
            (!a_change.isHighQuality && DbIsRearBin(DbGetBin(a_change.value)) &&

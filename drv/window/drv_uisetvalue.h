@@ -17,18 +17,16 @@ public:
     // Converts a_text to a value of a_setting. If the setting is a number, an empty text stands for
     // 0. Returns an empty value if a_text isn't valid.
     static std::optional<DrvUiValue> Read(const DbSetting& a_setting, const std::string& a_text);
-    // Reads an <enum> element, which lists all values that can be chosen from now on. Returns false
-    // if the list isn't valid for this setting, for example because the scanner doesn't support one
-    // of the values.
+    // Reads an <enum> element, which lists the values that can be chosen from now on. Returns false
+    // if the list isn't valid for this setting.
     bool ReadChoices(const DbSetting& a_setting, const OsXmlNode& a_enumElement);
 
     int GetNumber() const { return m_number; } // 0 for strings
     // Returns false if StoreInLinkedSettings would have no effect, because the setting already has
     // this value.
     bool HasEffectOnSetting(const DbSetting& a_setting) const;
-    // Stores the value in a_setting, and in all settings that must have the same value, such as the
-    // same setting for the other side of the sheet. Returns false if the setting or the scanner
-    // doesn't accept the value.
+    // Stores the value in a_setting, and in all settings that must have the same value, such as
+    // that of the other side. Returns false if the value isn't accepted.
     bool StoreInLinkedSettings(CDatabase& a_database, CDev& a_device, DbSetting a_setting) const;
 
 private:

@@ -8,8 +8,7 @@
 #include "os/document/os_xmlelement.h"
 
 // Returns an element on a separate line, for use inside another element. If a_isWrapped is true,
-// the value is always put into a CDATA section, otherwise only if it contains markup. Use true for
-// texts from users.
+// the value is always put into a CDATA section, otherwise only if it contains markup.
 inline std::string DrvUiCreateLeafElement(std::string_view a_name, std::string_view a_value,
                                           bool a_isWrapped = false)
 {
