@@ -12,9 +12,8 @@
 
 namespace {
 
-// Copies a_source, a field of a record, to a_target. Does nothing if a_source is empty. An array is
-// empty if its first element is 0. SCSI inquiries are always copied, because a valid inquiry can
-// begin with 0.
+// Copies the field a_source of a record to a_target, unless a_source is empty. SCSI inquiries are
+// always copied, because a valid inquiry can begin with 0.
 template <class T>
 void Merge(T& a_target, const T& a_source)
 {

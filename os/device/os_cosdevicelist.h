@@ -23,13 +23,12 @@ struct OsDeviceListForm {
     // same model that have a static address.
     bool omitsStaticIpOfFoundModel = false;
     bool refreshesStaticIp = false; // decide again whether to list the host name or the address
-    bool isRawIpv4 = false;         // for static addresses, omit the host names
+    bool isRawIpv4 = false;         // for static addresses, write no host name in <ipdns>
     bool includesProcessId = false; // add the id of this process
 };
 
-// A thread-safe list of device records. Each record describes one device on one connection. The
-// functions lock the list themselves, unless their comment says otherwise. The lock isn't
-// recursive, so don't call them while you hold it.
+// A thread-safe list of device records. The functions lock the list themselves, unless their
+// comment says otherwise. The lock isn't recursive, so don't call them while you hold it.
 class OS_EXPORT COsDeviceList {
 public:
     COsDeviceList();
@@ -65,63 +64,56 @@ public:
     void LinkRemoveAll();
     bool LinkIsEmpty();
 
-    // Copies the fields of a_source that aren't empty to a_target. OsUsbFind::inquiry is always
-    // copied. Returns false if a pointer is null.
+    // Updates a_target with the fields of a_source that aren't empty (see g_osUsbFindFields).
+    // Always copies OsUsbFind::inquiry. Returns false if a pointer is null.
     static bool Update(OsUsbFind* a_target, const OsUsbFind* a_source);
-    // Like Update above, but the values of the fields are separate arguments, in the order of
-    // g_osUsbFindFields. Include os/device/os_usbfindfields.h to call this. That header defines the
-    // function, and is separate because it is slow to compile.
+    // Like Update above, but with the values of the fields as separate arguments, in the order of
+    // g_osUsbFindFields. To call this function, include os/device/os_usbfindfields.h, which is slow
+    // to compile.
     template <class... Values>
     requires(sizeof...(Values) > 1) static bool Update(OsUsbFind* a_target,
                                                        const Values&... a_values);
 
-    // Returns copies of all records, or null if there are none. If a_filter specifies a connection,
-    // only the records with that connection are copied.
+    // Returns a list with copies of the records, or null if there are none or memory is short. If
+    // a_filter specifies a connection, only the records with that connection are copied.
     OsPtr<COsDeviceList> GetSnapshot(const OsUsbFind* a_filter = nullptr);
 
-    // To remove the devices that have disappeared, call DeviceFoundClearAll, then set
-    // OsUsbFind::found for each device that is still connected, then call
-    // DeviceFoundRemoveIfNotFound.
+    // To remove devices that have disappeared, call DeviceFoundClearAll, then set OsUsbFind::found
+    // for each device that is still connected, then call DeviceFoundRemoveIfNotFound. a_listener is
+    // called for each removed record, while the list isn't locked.
     //
-    // DeviceFoundClearAll clears OsUsbFind::found, except in records with a static address.
-    // DeviceFoundRemoveIfNotFound removes all records in which OsUsbFind::found isn't set. Then it
-    // calls a_listener for each removed record, while the list isn't locked.
+    // DeviceFoundClearAll doesn't change records with a static address.
     void DeviceFoundClearAll();
     void DeviceFoundRemoveIfNotFound(const OsDeviceListener& a_listener);
 
-    // Network scanners sometimes don't respond for a short time although they are still connected.
-    // Therefore the first reports that a scanner has disappeared are ignored. Their number is
-    // configured. Call SetSurpriseRemoval with a_isRemoved = true for each such report, and with
-    // false when the scanner has responded. GetSurpriseRemoval returns true if the scanner counts
-    // as disconnected. *a_isForgiven receives true if a report was ignored.
+    // A network scanner may not respond for a moment although it is still connected. So a
+    // configured number of reports that it has disappeared is ignored.
+    //
+    // For each such report, call SetSurpriseRemoval with a_isRemoved = true, then
+    // GetSurpriseRemoval. The result is true if the scanner counts as disconnected. *a_isForgiven
+    // receives true if the report was ignored. When the scanner responds again, call
+    // SetSurpriseRemoval with false.
     static void SetSurpriseRemoval(OsUsbFind* a_device, bool a_isRemoved);
     static bool GetSurpriseRemoval(OsUsbFind* a_device, bool* a_isForgiven);
 
-    // Replaces all records with the devices in the device configuration of this library's model
-    // (see OsReadDeviceConfig). If a_all is true, uses the configurations of all installed models.
-    // If a_text isn't null, uses this XML text as the configuration. Ignores models that don't use
-    // the scanner service.
+    // Replaces all records with the devices of this library's model, or of all installed models if
+    // a_all is true. If a_text isn't null, reads the devices from this XML text instead. Ignores
+    // models that don't use the scanner service.
     EOSSTS Load(bool a_all, const char* a_text = nullptr);
     // These functions return a device list as an XML document, or a single record as a <device>
-    // element. They omit records in which OsUsbFind::complete is false or OsUsbFind::group is
-    // empty. Hold no lock during the call, because looking up host names in the network can take
-    // long.
+    // element. They omit incomplete records (see OsUsbFind::complete). Hold no lock during the
+    // call, because it may wait for the network.
     static std::string CreateDeviceList(COsDeviceList& a_list, const OsDeviceListForm& a_form = {});
     static std::string CreateDeviceList(const OsUsbFind& a_device,
                                         const OsDeviceListForm& a_form = {});
 
-    // Writes a_list to the file a_name in the folder of the scanner service, if the content has
-    // changed. If a_name ends with ".pnp.list", also writes the list to a file for the current
-    // user, in the data folder of the first scanner in the list. Writes nothing if
-    // ms_isUpdateFileArmed is false.
+    // Writes a_list to the file a_name in the folder of the scanner service, unless the file is up
+    // to date. If a_name ends with ".pnp.list", also writes the list to a file for the current
+    // user, in the data folder of the scanner. Writes nothing if ms_isUpdateFileArmed is false.
     //
     // If a_list is null, deletes the file a_name, or all files that match the pattern a_name. If
-    // a_name contains ".pnp.list", also does the following:
-    // - Calls ClearUserPnpListFiles.
-    // - Marks a scanner in a_online as offline if it has a static address and the list of its model
-    //   is deleted. a_online may be null.
-    //
-    // a_function and a_line are written to the log.
+    // a_name contains ".pnp.list", also calls ClearUserPnpListFiles. Scanners of the deleted lists
+    // that have a static address are marked as offline in a_online, which may be null.
     static EOSSTS UpdateFile(const char* a_name, COsDeviceList* a_list,
                              const OsDeviceListForm& a_form = {}, COsDeviceList* a_online = nullptr,
                              const char* a_function = __builtin_FUNCTION(),
@@ -138,16 +130,17 @@ public:
     //
     // The other arguments may be null. *a_text receives the content of the <devdevicelist> element
     // of the device configuration. *a_isNetworkCapable receives true if the model also supports
-    // network scanners. *a_isNotExcluded receives the returned value, but always false for the
-    // model tav_ostrel. Only other programs use *a_isNotExcluded.
+    // network scanners. *a_isNotExcluded receives the returned value, but false if a_library
+    // contains "tav_ostrel".
     static bool IsVuScannerServiceSupported(const char* a_library, std::string* a_text = nullptr,
                                             bool* a_isNetworkCapable = nullptr,
                                             bool* a_isNotExcluded = nullptr);
 
-    // The functions from here on are for other programs. Inside this library, use Walk instead. A
-    // function whose name ends in AndLock leaves the list locked, even if it returns null: call
-    // LinkUnlock afterwards. Until then you may change the returned record. Pass false for a_lock
-    // if you have locked the list already.
+    // The functions from here on are for other programs. Inside this library, use Walk instead.
+    //
+    // A function whose name ends in AndLock leaves the list locked, even if it returns null: call
+    // LinkUnlock afterwards. Until then you may call LinkGetNext and change the returned records.
+    // Pass false for a_lock if you have locked the list already.
     OsUsbFind* LinkGetFirstAndLock(const char* a_function, const char* a_file, long a_line,
                                    bool a_lock);
     OsUsbFind* LinkGetNext(OsUsbFind* a_device);
@@ -173,11 +166,10 @@ private:
 
 // Writes a <device> element to a_buffer, which can be passed to COsUsb::PnpAdd. The element
 // describes the record a_device. If a_device is null, it describes a USB device with the values of
-// the other arguments, each of which may be null. Returns false if the element doesn't fit into the
-// buffer.
+// the other arguments, each of which may be null.
 //
-// Writes an empty string if a_device is a record that device lists don't contain (see
-// COsDeviceList::CreateDeviceList).
+// Returns false if the element doesn't fit into the buffer. If the record is incomplete (see
+// COsDeviceList::CreateDeviceList), writes an empty string.
 OS_EXPORT bool BuildPnpListEntry(char* a_buffer, unsigned a_size, const OsUsbFind* a_device,
                                  const char* a_model, const char* a_friendlyName,
                                  const char* a_deviceType, const char* a_deviceFileName,

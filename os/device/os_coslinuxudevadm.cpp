@@ -54,8 +54,8 @@ bool OsUdevEventParser::ParseLine(std::string_view a_line, OsUsbFind* a_complete
     return false;
 }
 
-// When a device is removed, udev may report only the port to which it was connected. The other data
-// is then taken from the record that was stored when the device was connected.
+// When a device is removed, udev may report only its port. The other data then comes from the
+// record that was stored when the device was connected.
 void OsUdevEventParser::CompleteRemovedDevice()
 {
     if (m_device.vid != 0 && m_device.pnp == OS_USBMONITORACTION_ADDED) {
@@ -233,11 +233,10 @@ void COsLinuxUdevadm::ReportMissedChanges(std::vector<OsUsbFind> a_connectedDevi
 }
 
 // Adds a_device to a_list if it was connected, and removes it if it was disconnected. Returns false
-// if a connected device is already listed. This happens if the device is connected while the
-// monitor starts, because the device is then detected twice.
+// if a connected device is already listed: while the monitor starts, it may detect a device twice.
 //
-// Devices of the same model without serial numbers can't be distinguished. Such a device is always
-// added, so it may be listed twice.
+// A USB device without a serial number is always added, because it can't be distinguished from
+// others of the same model.
 static bool UpdateListIfChanged(COsDeviceList* a_list, const OsUsbFind& a_device)
 {
     const bool isThere = a_list->Find(a_device).has_value();

@@ -15,15 +15,14 @@
 class OsUdevEventParser {
 public:
     // If a_isUsb is true, only events of USB devices are parsed, otherwise only those of network
-    // interfaces. a_connectedDevices contains the USB devices that are connected already. When one
-    // of them is removed, udev may report only its port, so the other data is taken from
-    // a_connectedDevices.
+    // interfaces. a_connectedDevices contains the connected USB devices, because udev may report
+    // only the port when a device is removed.
     explicit OsUdevEventParser(bool a_isUsb, OsUsbDevicesByPort a_connectedDevices = {})
         : m_isUsb(a_isUsb), m_devicesByPort(std::move(a_connectedDevices))
     {
     }
-    // Parses one line. Returns true if the line completes an event. In that case a_completedDevice
-    // describes the device, and its field pnp says whether it was connected or disconnected.
+    // Parses one line. Returns true if a_completedDevice now describes a device that was connected
+    // or disconnected. Its field pnp says which of the two has happened.
     bool ParseLine(std::string_view a_line, OsUsbFind* a_completedDevice);
 
 private:

@@ -50,8 +50,7 @@ bool COsMonitorOnline::IsOnline()
     return m_lockFile != nullptr;
 }
 
-// Returns true if a process has the name of the service's program, or the name under which the
-// system starts the service.
+// Returns true if the service's program is running, or if a test tool replaces the service.
 static bool IsServiceProcessRunning()
 {
     if (IsRavTstAsVuScannerService()) {

@@ -6,14 +6,13 @@
 #include "os/base/os_mutex.h"
 #include "os/file/os_cosfile.h"
 
-// Keeps a file locked while the scanner service runs, so that other processes can detect the
-// service. Only the service itself creates an object of this class. Other processes use the static
+// Only the scanner service creates an object of this class. Other processes use the static
 // functions.
 class COsMonitorOnline {
 public:
     ~COsMonitorOnline() { SetOffline(); }
 
-    bool SetOnline(); // returns false if another service has locked the file
+    bool SetOnline(); // returns false if the file can't be locked
     void SetOffline();
     bool IsOnline();
 

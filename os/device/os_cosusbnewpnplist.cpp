@@ -139,7 +139,6 @@ void COsUsbNewPnpList::ReportNewEvents()
     }
 }
 
-// Returns the changes since the last call. Only the first scanner of the list is considered.
 std::vector<OsUsbFind> COsUsbNewPnpList::Poll()
 {
     constexpr int timeout = 5000; // milliseconds

@@ -14,19 +14,20 @@
 
 class COsUsbNewPnpList {
 public:
-    // A function that is called when the scanner service has reported an event, such as a pressed
-    // button. a_event is the text of the event. If a_event is empty, the list of scanners has
-    // changed or the service has ended: call Poll to get the changes. Two threads may call the
-    // function at the same time. No lock is held during the call.
+    // A function that is called after a change. Two threads may call it at the same time. No lock
+    // is held during the call.
+    //
+    // a_event is the text of an event, such as a pressed button. If a_event is empty, the list of
+    // scanners has changed or the service has ended: call Poll to get the changes.
     using Listener = std::function<void(const std::string& a_event)>;
 
     ~COsUsbNewPnpList() { MonitorStop(); }
-    EOSSTS MonitorStart(Listener a_listener); // if a list exists, calls a_listener immediately
+    EOSSTS MonitorStart(Listener a_listener); // may call a_listener before it returns
     void MonitorStop();
 
     // Returns what has changed since the last call. Only the first scanner in the service's list is
-    // monitored. So the result contains at most two records: the scanner that was disconnected,
-    // then the scanner that was connected. OsUsbFind::pnp says which is which.
+    // monitored, so the result contains at most two records: a disconnected scanner, then a
+    // connected scanner (see OsUsbFind::pnp).
     std::vector<OsUsbFind> Poll();
 
 private:

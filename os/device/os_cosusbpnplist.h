@@ -13,9 +13,9 @@
 
 class COsUsbPnpListImpl;
 
-// Gives access to the file pnp.list, in which processes list the scanners that they use. Call Open
-// before any other function. Only one thread at a time may use an object. An entry of the file is a
-// <device> element, as COsDeviceList::CreateDeviceList writes it with the option isPnpList.
+// Call Open before any other function. Only one thread at a time may use an object. An entry of the
+// file is a <device> element, as COsDeviceList::CreateDeviceList writes it with the option
+// isPnpList.
 class OS_EXPORT COsUsbPnpList {
 public:
     COsUsbPnpList();
@@ -29,9 +29,8 @@ public:
     // are none: devices that were connected or disconnected, and pressed buttons. The first call
     // returns all listed devices as connected.
     //
-    // If a_includesScanners is false, connected and disconnected feeders are omitted, but not
-    // flatbeds and pressed buttons. In this case, the first call returns only the changes since
-    // Open.
+    // If a_includesScanners is false, feeders that were connected or disconnected are omitted, and
+    // the first call returns only the changes since Open.
     EOSSTS Poll(std::string* a_change, bool a_includesScanners = true);
     // Appends the listed devices to a_devices. If a_skipsThisProcess is true, omits the entries of
     // this process.
@@ -40,13 +39,13 @@ public:
     // if it doesn't. Returns OS_STS_BUSY if the file can't be read.
     EOSSTS Find(const OsUsbFind& a_device);
     // Checks an accessory that several scanners can share. Returns OS_STS_SUCCESS if it is free,
-    // OS_STS_BUSY if a scanner uses it, and OS_STS_FILENOTFOUND if no accessory with this name is
-    // listed. Also returns OS_STS_BUSY if the file can't be read.
+    // OS_STS_BUSY if a scanner uses it or the file can't be read, and OS_STS_FILENOTFOUND if no
+    // accessory with this name is listed.
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);
     std::vector<std::string> PnpGetSerialNumbers(); // from the last read of the file
     // Returns the number of the first slot in the file (see OsSlotFile) whose entry has the same
-    // vendor, the same product or the same serial number as a_entry. One of these is enough.
-    // Returns 0 if there is no such slot.
+    // vendor, the same product or the same serial number as a_entry. Returns 0 if there is no such
+    // slot.
     unsigned GetSlot(const char* a_entry);
     // Replaces the events in the entry of a slot (see GetSlot). a_events is an <events> element
     // with the buttons that were pressed, or an empty string.

@@ -31,6 +31,6 @@ private:
     OsPtr<COsFile> m_fileMonitor;
     uint64_t m_polledTime = 0;              // modification time of the file at the last Poll
     std::vector<std::string> m_slots;       // as last read
-    std::vector<std::string> m_polledSlots; // the slots at the last Poll
-    std::vector<bool> m_isReported;         // by slot: whether Poll has returned the device
+    std::vector<std::string> m_polledSlots; // the slots at the last Poll, or at Open
+    std::vector<bool> m_isReported;         // by slot; see OsCreatePnpChangeXml
 };

@@ -29,7 +29,7 @@ EOSSTS COsUsbProbePnpList::GetDevicesOfOtherProcesses(Devices* a_devices)
     return status;
 }
 
-// Returns true if the record contains everything that the transport needs to find the scanner.
+// Returns true if the record contains all data that is required for its connection.
 static bool HasRequiredFields(const OsUsbFind& a_device)
 {
     const unsigned wire = a_device.eosusbwire;

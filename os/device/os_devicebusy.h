@@ -8,15 +8,15 @@
 
 class COsFile;
 
-// Returns 1 if a process uses a scanner that has its lock file in a_lockFileFolder, 0 if none does,
-// and -1 if the folder can't be read. a_lockFileFolder is the "device" folder of a model. If it is
-// null or empty, the folder of this library's model is used.
+// Returns 1 if a process uses a scanner of a model, 0 if none does, and -1 after a failure.
+// a_lockFileFolder is the "device" folder of the model. If it is null or empty, this library's
+// model is checked.
 int OsIsAnyScannerInUse(const char* a_lockFileFolder);
 // Returns true if a process has locked the lock file a_path. Doesn't lock the file to find out, so
 // it doesn't disturb other processes.
 bool OsIsLockFileHeld(const std::string& a_path);
 
-// Creates the lock file a_path if necessary, and locks it. Waits up to a_timeoutMs, then returns
-// OS_STS_BUSY if another process still has the lock. The file stays locked until a_lockFile is
-// closed. If you want to delete the file, do so before you close it.
+// Creates the lock file a_path if necessary, and locks it until a_lockFile is closed. Returns
+// OS_STS_BUSY if another process still has the lock after a_timeoutMs. If you want to delete the
+// file, do so before you close it.
 EOSSTS OsAcquireLockFile(COsFile& a_lockFile, const std::string& a_path, int a_timeoutMs);

@@ -15,10 +15,10 @@
 struct OsDeviceXmlElement {
     const char* name;
     // The connections for which this element exists, as a combination of EOSUSBWIRE. The element is
-    // inside the element of the connection, such as <usb>. If `wires` is 0, the element doesn't
-    // depend on the connection and is directly inside the <device>.
+    // inside the element of the connection, such as <usb>. If `wires` is 0, the element is directly
+    // inside the <device>.
     unsigned wires;
-    bool isCdata;                                    // always written as a CDATA section
+    bool isCdata;                                    // the written text is a CDATA section
     std::string (*write)(const OsUsbFind& a_device); // null: written by other code
     void (*read)(OsUsbFind& a_device, const std::string& a_text); // null: not read
 };

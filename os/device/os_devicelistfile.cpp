@@ -23,9 +23,8 @@ static constexpr std::string_view s_pnpList = ".pnp.list";
 
 namespace {
 
-// What this process has last written to a list file. To update the file, a thread holds the lock
-// from reading the device list until the file is written. Otherwise another thread could replace
-// newer data with older data.
+// What this process has last written to a list file. A thread holds the lock from reading the
+// device list until the file is written, so that newer data isn't replaced with older data.
 struct ListFile {
     OsMutex lock;
     std::string content OS_GUARDED_BY(lock); // without white space
@@ -129,9 +128,8 @@ try {
 }
 OS_CATCH()
 
-// Writes the device list a_text to a file in the data folder of the scanner, where clients find it
-// by the scanner's serial number. If a_text contains no serial number, empties these files for all
-// scanners of all models.
+// Writes the device list a_text to a file in the data folder of the first scanner in the list. If
+// a_text contains no serial number, empties these files for all scanners of all models.
 static EOSSTS WriteUserPnpList(const std::string& a_model, const std::string& a_text)
 {
     const std::string serialNumber = OsXmlReadElement(a_text, "serialnumber");

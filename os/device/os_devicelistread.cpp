@@ -45,9 +45,8 @@ static std::string CreateXmlHandler(const char* a_name, const char* a_handler, u
            a_inside + "</" + a_name + ">";
 }
 
-// Returns XML that tells OsXmlCallHandlers which handler to call for which element. Contains the
-// elements that describe the connection a_wire, such as those inside <usb>. If a_wire is 0,
-// contains the elements that don't depend on the connection.
+// Returns XML that tells OsXmlCallHandlers which handler to call for each element of the connection
+// a_wire. If a_wire is 0, contains the elements that don't depend on the connection.
 static std::string CreateElementHandlers(unsigned a_wire)
 {
     std::string handlers;

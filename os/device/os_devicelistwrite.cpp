@@ -65,8 +65,8 @@ static void AddAccessory(std::string& a_text, const OsUsbFind& a_device)
 }
 
 // Sets the host name and the address under which a scanner with a static address is listed. Returns
-// a comment for the list that says how they were chosen. Returns null if the record doesn't contain
-// a usable name or address.
+// a comment for the list that explains the choice, or null if the record contains no usable name or
+// address.
 static const char* ChooseAddressAndGetComment(OsUsbFind& a_device, const OsDeviceListForm& a_form)
 {
     const std::string name = a_device.ipdns;
@@ -119,7 +119,7 @@ static void AddDevice(std::string& a_text, OsUsbFind a_device, const OsDeviceLis
             return;
         }
     }
-    // Only pnp.list says whether a wireless network is an ad-hoc network. Clients assume that a
+    // Write only to pnp.list whether a wireless network is an ad-hoc network. Clients assume that a
     // network without this information has an access point.
     OsStrCopyToField(a_device.ssidadhoc, !a_form.isPnpList ? ""
                                          : *a_device.ssidadhoc == '\0'

@@ -11,14 +11,12 @@ std::string OsButtonFilePath(const std::string& a_model);
 // Returns the content of the <button> element with the number a_buttonNumber in a document, or an
 // empty string if there is none.
 std::string OsFindButtonXml(const std::string& a_buttonsXml, int a_buttonNumber);
-// Returns the content of the <button> element for the button that an event of the scanner names.
-// Searches in the model's file (see OsButtonFilePath), and returns an empty string if there is
-// none.
+// Returns the content of the <button> element for the button that the event a_eventXml names, or an
+// empty string. Searches in the model's file (see OsButtonFilePath).
 std::string OsFindButtonXmlForEvent(const std::string& a_model, const std::string& a_eventXml);
 
-// Removes all data except the number from each button whose <program> or <owner> is a path that no
-// longer exists. a_buttonsXml is a text with <button> elements. If no button is left that can start
-// a program, returns false and doesn't change the text.
+// Removes all data except the number from buttons whose <program> or <owner> is a path that doesn't
+// exist. If no button that can start a program is left, returns false and doesn't change the text.
 bool OsClearInvalidButtons(std::string* a_buttonsXml);
 // Returns true if the text contains a button that OsClearInvalidButtons has changed.
 bool OsHasClearedButton(const std::string& a_buttonsXml);

@@ -14,9 +14,9 @@
 #include "os/process/os_coschild.h"
 #include "os/process/os_cosprocess.h"
 
-// Returns true if no process has handled this event before. The last events of each model are
-// stored in a file. Storing only one event wouldn't be enough: if a process is notified late, the
-// file may already contain a newer event.
+// Adds an event to the file with the last events of the model. Returns false if another process has
+// already added the event. The file contains several events, because a process may be notified of
+// an event after the next one has happened.
 static bool RecordEventIfNew(const std::string& a_model, std::string a_event)
 {
     constexpr int timeout = 5000;   // milliseconds

@@ -84,9 +84,8 @@ private:
                OsGetTextBeforePnpEvents(m_before[a_slot].text) ==
                    OsGetTextBeforePnpEvents(m_now[a_slot].text);
     }
-    // Returns true if pnp.list contains an unchanged entry for the device of a_entry. This can be
-    // a_entry itself. The process that has written the unchanged entry still uses the device, so
-    // the device is neither removed nor new.
+    // Returns true if pnp.list contains an unchanged entry for the device of a_entry. The process
+    // that has written this entry still uses the device, so the device is neither removed nor new.
     bool HasUnchangedEntry(const Entry& a_entry) const
     {
         for (size_t slot = 0; slot < m_count; ++slot) {

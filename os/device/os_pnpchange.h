@@ -14,9 +14,9 @@ std::string OsGetTextBeforePnpEvents(const std::string& a_entry);
 // OsSlotFile). Returns a <pnpchange> element with the devices that were connected or disconnected,
 // or whose buttons were pressed. Returns an empty string if there are none.
 //
-// a_reportedSlots stores which slots were already reported as connected, so that they aren't
-// reported again. Pass the same vector to each call. If a_includesScanners is false, feeders are
-// never reported as connected or disconnected, and flatbeds are reported in a <resource> element.
+// Pass the same a_reportedSlots to each call: it stores which slots were already reported as
+// connected. If a_includesScanners is false, feeders aren't reported as connected or disconnected,
+// and flatbeds are reported in a <resource> element.
 std::string OsCreatePnpChangeXml(const std::vector<std::string>& a_slotsBefore,
                                  const std::vector<std::string>& a_slotsNow,
                                  std::vector<bool>* a_reportedSlots, bool a_includesScanners);

@@ -8,9 +8,6 @@
 
 #include "os/file/os_cosfile.h"
 
-// A file in which each process can store a text for other processes. The text is removed when the
-// process has ended.
-//
 // The file consists of records. Each record has a lock area of 8 bytes, which never contains data,
 // and a slot of 4096 bytes. The first record contains a header with these sizes. A text ends at its
 // first NUL, and may continue in the following slots.

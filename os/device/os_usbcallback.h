@@ -37,7 +37,7 @@ struct OsUsbCallback {
     uint8_t* data;
     uint32_t datasize;
     uint32_t received;
-    int32_t connection; // an EOSUSBCONNECTION; 3: connected again without a disconnection
+    int32_t connection; // an EOSUSBCONNECTION; 3: still connected after a device list change
     COsUsb* owner;
     uint8_t reserved[sizeof(void*) == 8 ? 280 : 300];
 };

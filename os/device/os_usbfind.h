@@ -71,7 +71,7 @@ struct OsUsbFind {
     EOSUSBWIRE eosusbwire;
     char group[16]; // "models" for a scanner, "flatbed" for a flatbed accessory
     char model[32];
-    char serialnumber[256]; // for comparisons; a copy of netserialnumber or usbserialnumber
+    char serialnumber[256]; // the serial number for comparisons, on any connection
     uint32_t sizetMaxChunkSize;
     OsUsbInfo* usbinfo; // owned by the transport that has set it
     EOSUSBVERSION speed;

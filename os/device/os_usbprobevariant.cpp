@@ -32,8 +32,8 @@ EOSSTS OsUsbProbeBase::RegisterDevicesForProbe(const char* a_deviceListXml,
     return status;
 }
 
-// Returns the record of a simulated scanner. It is a copy of the model's record, or of the default
-// record for simulations if the model isn't found.
+// Returns the record of a simulated scanner. It is a copy of the record of the model a_model. If
+// there is none, another accepted model is simulated.
 static OsUsbFind CreateSimulatedDevice(const std::vector<OsUsbFind>& a_acceptedDevices,
                                        const std::string& a_model)
 {

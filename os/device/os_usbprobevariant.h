@@ -14,9 +14,8 @@
 class COpenUsb;
 class COsFile;
 
-// Searches for the scanner of a driver, and stores the devices that it has found. The functions
-// return copies of the records, because a file monitor may start a search on another thread at any
-// time.
+// The functions return copies of the records, because a file monitor may start a search on another
+// thread at any time.
 class OsUsbProbeBase {
 public:
     virtual ~OsUsbProbeBase() = default;
@@ -52,7 +51,7 @@ protected:
     // Reads the records of a <devicelist>.
     virtual EOSSTS Load(const char* a_deviceListXml, Devices* a_devices) = 0;
     // Searches for connected devices. a_acceptedDevices contains the devices that the driver
-    // accepts. Called while no lock is held.
+    // accepts. m_lock isn't held during the call.
     virtual EOSSTS Search(const Devices& a_acceptedDevices, Devices* a_found) = 0;
 
     OsUsbFind GetChosenScanner(); // returns a copy of the chosen scanner's record

@@ -24,11 +24,11 @@ struct OsMonitorOptions {
     // In mode OS_USBMONITORMODE_FILTER: the <devicelist> of the scanners that users have chosen.
     // For clients: the <device> of their scanner. It decides which device list the monitor reads.
     const char* filter = nullptr;
-    // For clients: receives the XML messages about connected scanners and pressed buttons. Its
-    // return value is ignored.
+    // In mode OS_USBMONITORMODE_CALLBACK: receives the XML messages about connected scanners and
+    // pressed buttons. Its return value is ignored.
     int (*callback)(const char* a_message, void* a_context) = nullptr;
     const void* context = nullptr;   // passed to the callback
-    bool runsButtonPrograms = false; // start the programs that users have assigned to buttons
+    bool runsButtonPrograms = false; // lets OsMonitorPnpClient start the programs of buttons
     char* report = nullptr;          // receives the <reportstatus> of the scanner service
     unsigned reportSize = 0;
     bool ignoresFilters = false; // the scanner service ignores the existing filters
@@ -47,8 +47,8 @@ public:
     // Stops the monitor and waits for a running callback.
     virtual void MonitorStop() {}
     // Sets the function that OsMonitorClient calls when a scanner is connected or disconnected. The
-    // function receives a pointer to an OsUsbCallback, whose `context` and `owner` are the second
-    // and the third argument of SetConnectionCallback. Other monitors never call the function.
+    // argument of the function is a pointer to an OsUsbCallback, which contains the second and the
+    // third argument of SetConnectionCallback.
     virtual void SetConnectionCallback(EOSSTS (*)(void*), void*, COsUsb*) {}
     // Call this when a user has logged in or out.
     virtual void MonitorUserChanged(const OsMonitorUser&) {}

@@ -74,10 +74,9 @@ bool COsMonitorCache::WaitUntilWoken(int a_milliseconds)
 
 static int GetConfigInt(EOSCFGTAG a_tag) { return static_cast<int>(COsCfg::GetLong(a_tag, 0)); }
 
-// Keeps the scanner open while the model has a .buttons file. Without this file, no programs are
-// assigned to the buttons, so there is no need to monitor them. Closes the scanner when the file is
-// deleted. Opens it again when the file is created, and after a lost connection. Returns when this
-// scanner should no longer be open.
+// Keeps the scanner open while the model has a .buttons file, because without this file, no
+// programs are assigned to the buttons. Opens the scanner again after a lost connection. Returns
+// when this scanner should no longer be open.
 void COsMonitorCache::MonitorUntilReplaced()
 {
     constexpr int watch = 10'000; // milliseconds between two checks whether the file exists
@@ -102,12 +101,11 @@ void COsMonitorCache::MonitorUntilReplaced()
     }
 }
 
-// Opens the scanner if the model has a .buttons file (*a_hasButtons), or while a user sets up a
-// scanner of this model. Returns the time in milliseconds to wait before MonitorUntilReplaced
-// checks the file.
+// Opens the scanner if *a_hasButtons is true, or while a user sets up a scanner of this model.
+// Returns the time in milliseconds to wait before MonitorUntilReplaced checks the .buttons file.
 //
-// If the scanner can't be opened now, sets *a_hasButtons to false. MonitorUntilReplaced then treats
-// an existing file as a new one, and tries again. *a_failures counts the failed attempts.
+// If the scanner can't be opened now, sets *a_hasButtons to false, so that MonitorUntilReplaced
+// treats an existing file as a new one and tries again. *a_failures counts the failed attempts.
 int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
 {
     constexpr int noButtons = 10'000; // milliseconds to wait if there is no .buttons file
@@ -165,10 +163,10 @@ OsButtonMonitorPtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_ope
     return cache;
 }
 
-// Chooses one scanner of a_newMonitor's model to be open, because a device library can serve only
-// one scanner at a time. The scanner with the best connection is chosen. If two connections are
-// equal, a_newMonitor is chosen. Makes the threads of the other scanners close them. Returns the
-// chosen scanner, which the caller must open, or null if it was already chosen before.
+// Chooses the scanner of a_newMonitor's model that has the best connection, because a device
+// library can serve only one scanner at a time. If two connections are equal, a_newMonitor is
+// chosen. The other scanners are closed. Returns the chosen scanner, which the caller must open, or
+// null if it was already chosen before.
 OsButtonMonitorPtr COsMonitorCacheMgr::ChooseScannerToOpen(const OsButtonMonitorPtr& a_newMonitor)
 {
     OsButtonMonitorPtr best = a_newMonitor;
@@ -217,7 +215,7 @@ void COsMonitorCacheMgr::Delete(const OsButtonMonitorPtr& a_buttonMonitor)
     }
     OsGuard guard(m_lock);
     if (std::erase(m_buttonMonitors, a_buttonMonitor) == 0) {
-        return; // another thread is already closing this scanner
+        return; // already removed
     }
     const bool wasReconnecting = a_buttonMonitor->m_isChosenForModel.exchange(false);
     const OsButtonMonitorPtr next =

@@ -9,9 +9,9 @@
 
 #include "os/monitor/os_monitorbuttons.h"
 
-// Handles the panel buttons of one connected scanner. For this purpose, a separate thread keeps the
-// scanner open, and opens it again after a failure or a lost connection. Only one scanner of each
-// model is open. COsMonitorCacheMgr chooses it, and creates and deletes the button monitors.
+// A separate thread opens the scanner, and opens it again after a lost connection. Only one scanner
+// of each model is open. COsMonitorCacheMgr chooses it, and creates and deletes the button
+// monitors.
 class COsMonitorCache {
 public:
     COsMonitorCache(bool a_runsButtonPrograms, const std::string& a_deviceXml,
@@ -22,9 +22,9 @@ public:
     ~COsMonitorCache() { Close(); }
 
     const OsMonitorDevice& GetDevice() const { return m_device; }
-    // Requests that the thread closes the scanner and opens it again. The thread doesn't open it
-    // again if a scanner of the same model with a better connection was added in the meantime. If
-    // the scanner is of another model than a_device, does nothing and returns false.
+    // Makes the thread close the scanner, and open it again unless another scanner of the model was
+    // chosen in the meantime. If the scanner is of another model than a_device, does nothing and
+    // returns false.
     bool CleanupButtonMonitoring(const OsUsbFind& a_device);
 
 private:
@@ -61,10 +61,9 @@ public:
     // Creates the button monitor of a connected scanner. a_deviceXml is a <device> element, or the
     // content of one. Returns null if there is not enough memory.
     //
-    // If a_opensScanner is true, the scanner is opened in the background to monitor its buttons,
-    // unless another scanner of the same model has a better connection. If a_opensScanner is false,
-    // the scanner isn't opened now, but may be opened later, when another scanner of the same model
-    // is added or removed.
+    // If a_opensScanner is true, the scanner is opened in the background, unless another scanner of
+    // the same model has a better connection. If a_opensScanner is false, the scanner isn't opened
+    // before another scanner of the same model is added or removed.
     //
     // If a_runsButtonPrograms is true, pressed buttons start the programs that users have assigned
     // to them.

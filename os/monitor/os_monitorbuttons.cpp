@@ -313,9 +313,8 @@ OsMonitorUser OsMonitorButtons::GetUser()
     return m_user;
 }
 
-// Writes the user to user.list and reports the user to the library. If the user has changed in the
-// meantime, does this again. Otherwise this thread could overwrite the new user, whom another
-// thread has reported, with the old one.
+// Writes the user to user.list and reports the user to the library. Repeats this if the user has
+// changed in the meantime, so that this thread doesn't overwrite what another thread has reported.
 void OsMonitorButtons::ReportUserToLibrary()
 {
     OsMonitorUser user;
@@ -336,9 +335,9 @@ void OsMonitorButtons::ReportUserToLibrary()
 
 // ---- The panel
 
-// Called when a .buttons file changes. The first call comes from MonitorStart, while the scanner is
-// being opened and is already locked. Later calls must lock the scanner themselves. If another
-// program has locked the scanner, the scanner is closed, and opened again when it is free.
+// Called when a .buttons file changes, and by MonitorStart while the scanner is being opened and is
+// already locked. If the panel can't be updated after a change, the button monitor closes the
+// scanner, and opens it again if necessary.
 EOSSTS OsMonitorButtons::UpdateOcpLaunchpad(void* a_file)
 {
     bool isOpening = false;
@@ -376,10 +375,10 @@ static std::string CreatePanelTask(std::string a_buttons)
     return a_buttons + "\n";
 }
 
-// Saves the .buttons file as "<name>.old" before buttons with missing programs are removed from it.
-// Otherwise the users' choice would be lost if a program is only missing for a while. The copy is a
-// hard link, so it has the same owner as the file. If buttons were already removed earlier, keeps
-// the existing copy, which contains more buttons.
+// Saves the .buttons file as "<name>.old" before buttons with missing programs are removed from it,
+// because a program may only be missing for a while. The copy is a hard link, so it has the same
+// owner. If buttons were already removed earlier, keeps the existing copy, which contains more
+// buttons.
 static bool SaveUnprunedCopy(const std::string& a_file, const std::string& a_before)
 {
     const std::string old = a_file + ".old";
@@ -391,8 +390,7 @@ static bool SaveUnprunedCopy(const std::string& a_file, const std::string& a_bef
 }
 
 // Replaces the content of the .buttons file with a_pruned, or deletes the file if a_pruned is null.
-// Does nothing if another process has changed the file since it was read, because the watch then
-// reports the change anyway.
+// Does nothing if another process has changed the file, because the watch then reports this change.
 static void ReplaceButtonFile(const std::string& a_file, const std::string& a_before,
                               const std::string* a_pruned)
 {
@@ -411,8 +409,8 @@ static void ReplaceButtonFile(const std::string& a_file, const std::string& a_be
     }
 }
 
-// Shows the buttons of the model's .buttons file on the scanner's panel. Returns true if the panel
-// is up to date. If a_locksScanner is true, locks the scanner for the change.
+// Shows the buttons of the model's .buttons file on the scanner's panel. Returns false if this
+// isn't possible now. If a_locksScanner is true, locks the scanner for the change.
 bool OsMonitorButtons::UpdateOcp(bool a_locksScanner)
 {
     if (OsIsSetupWizardRunning()) {

@@ -21,21 +21,19 @@ struct OsMonitorDevice {
 
 bool OsIsSetupWizardRunning(); // true while a user sets up a scanner
 
-// Opens the device library of a scanner, and handles the scanner's button events: reports them to
-// clients, and starts programs. Also makes the scanner's panel show the buttons to which users have
-// assigned programs.
+// Reports pressed buttons to clients, and starts the programs that users have assigned to them.
+// Also shows these buttons on the scanner's panel.
 //
-// The button monitor (COsMonitorCache) decides when the scanner is opened and closed. Only its
-// thread does this. After this thread has ended, another thread may close the scanner.
+// Only the thread of the button monitor (COsMonitorCache) opens and closes the scanner. After this
+// thread has ended, another thread may close the scanner.
 //
 // The callbacks of the device library run on threads of the library. They never send tasks to the
 // library, because the library may wait until these threads end.
 class OsMonitorButtons {
 public:
     // a_thread is the thread that calls InitializeButtonMonitoring. It is woken when the scanner
-    // must be opened again, for example after a lost connection. If a_runsPrograms is true, pressed
-    // buttons start the programs that users have assigned to them. a_device and a_thread must
-    // outlive this object.
+    // must be opened again. If a_runsPrograms is true, pressed buttons start programs. a_device and
+    // a_thread must outlive this object.
     OsMonitorButtons(const OsMonitorDevice& a_device, COsThread& a_thread, bool a_runsPrograms,
                      const OsMonitorUser& a_user)
         : m_device(a_device), m_thread(a_thread), m_runsPrograms(a_runsPrograms), m_user(a_user)
@@ -52,9 +50,8 @@ public:
     // Closes the scanner.
     void CleanupButtonMonitoring();
     void MonitorUserChanged(const OsMonitorUser& a_user);
-    // Returns true while a call to the device library is running. If the call still runs after the
-    // scanner was closed, it hangs. The library may then still use this object, which must not be
-    // deleted.
+    // Returns true while a call to the device library is running. If this is still true after the
+    // scanner was closed, don't delete this object, because the library may still use it.
     bool IsLibraryHanging() const { return m_library.IsTaskRunning(); }
 
 private:

@@ -29,9 +29,8 @@ void OsMonitorClient::SetConnectionCallback(EOSSTS (*a_callback)(void*), void* a
     m_device = a_device;
 }
 
-// If the scanner service has stopped because the software is being installed or removed, sends the
-// message "unregister" to the client. The client should then end, because its files are about to be
-// replaced or deleted.
+// Sends the message "unregister" to the client if the scanner service isn't running while a program
+// sets up scanners or removes the software. The client should then end.
 void OsMonitorClient::ReportRunningInstaller()
 {
     if (m_isInstallerReported || OsPathExists(OsServiceFilePath("lists", "online"))) {
@@ -87,8 +86,8 @@ static std::string CreateDeviceElement(const OsUsbFind& a_device)
     return OsXmlReadElement(COsDeviceList::CreateDeviceList(a_device), "device");
 }
 
-// Returns elements with the format and size of images for the scanner's panel. The scanner service
-// has asked the scanner for these values.
+// Returns elements with the format and size of images for the scanner's panel. If the scanner
+// hasn't reported these values, default values are used.
 static std::string CreatePanelImageElements()
 {
     constexpr int timeout = 5000; // milliseconds

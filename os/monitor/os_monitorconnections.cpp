@@ -117,8 +117,8 @@ OsMonitorConnections::Acceptance OsMonitorConnections::CacheAdd(const OsUsbFind&
     return Acceptance::NEW;
 }
 
-// If a_device is a scanner that is already connected, but on a worse connection, closes the scanner
-// there. A scanner can't be used on two connections at the same time.
+// If the scanner a_device is already connected, but on a worse connection, makes the button monitor
+// close the scanner there. A scanner can't be used on two connections at the same time.
 void OsMonitorConnections::CloseWorseConnection(const OsUsbFind& a_device)
 {
     const std::optional<OsUsbFind> other = m_connectedDevices.Find(a_device, OsSame::SCANNER);

@@ -1,13 +1,12 @@
 // OsMonitorConnections: handles connected and disconnected scanners in the scanner service. It
 // writes the scanners that users have chosen into the device lists for clients. It also creates
-// button monitors for these scanners, and for all other supported scanners on USB.
+// button monitors for these scanners, and for other supported scanners on USB.
 
 #pragma once
 
 #include "os/monitor/os_cosmonitorcache.h"
 
-// Stores which scanners are connected, writes the device lists for clients, and creates the button
-// monitors. The threads that search for scanners call OnUsbDevice and OnNetworkDevice, which may
+// The threads that search for scanners call OnUsbDevice and OnNetworkDevice. The two functions may
 // run at the same time.
 class OsMonitorConnections {
 public:
@@ -22,8 +21,8 @@ public:
     // specifies whether the scanner was connected or disconnected.
     void OnUsbDevice(const OsUsbFind& a_device);
     void OnNetworkDevice(const OsUsbFind& a_device);
-    // Writes the device list for the clients of one model. If a_folder is null, writes the lists of
-    // all models. a_folder is the name of the model's folder.
+    // Writes the device list for the clients of the model whose folder is named a_folder. If
+    // a_folder is null, writes the lists of all models for which users have chosen scanners.
     void UpdatePnpListFiles(const char* a_folder = nullptr);
     // Removes all scanners and closes them.
     void Clear();
@@ -46,5 +45,5 @@ private:
     COsDeviceList& m_supportedDevices;
     COsDeviceList& m_chosenDevices;
     COsDeviceList m_connectedDevices;
-    COsMonitorCacheMgr m_buttonMonitors; // the button monitors
+    COsMonitorCacheMgr m_buttonMonitors;
 };

@@ -94,9 +94,8 @@ static bool CopyFolder(const fs::path& a_from, const fs::path& a_to)
     return status == OS_STS_SUCCESS;
 }
 
-// Copies the filters and the pictures of the users. The filters are copied last: if the new folder
-// contains filters, the copy is complete. After a failure, deletes the filters in the new folder
-// and returns false.
+// Copies the pictures of the users, then the filters. So if the new folder contains filters, the
+// copy is complete. After a failure, deletes the filters in the new folder and returns false.
 static bool CopyFilters(const fs::path& a_from, const fs::path& a_to)
 {
     OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: copying legacy filter folder to the user's "
@@ -125,8 +124,8 @@ static bool HasFilters(const std::string& a_folder)
     return hasFilters;
 }
 
-// Moves the filters to this user's folder. In earlier versions all users shared the filters in
-// a_legacy.
+// In earlier versions, all users shared the filters in a_legacy. If each user now has a separate
+// folder, copies the filters there if they are still needed, and deletes the old folders.
 static void MoveLegacyFilters(const fs::path& a_legacy, const fs::path& a_folder)
 {
     std::error_code error;
@@ -170,8 +169,8 @@ static void ForEachModel(const std::function<bool(const OsFolderEntry&)>& a_visi
     });
 }
 
-// Adds USB scanners to the filters, so that users don't have to choose them. Does this for all
-// installed models that have the library deviceevent.so.
+// Adds USB scanners to the filters, so that users don't have to choose them. Only does this for
+// models that have the library deviceevent.so.
 static void AddUsbScannersToFilters(const std::string& a_folder)
 {
     ForEachModel([&](const OsFolderEntry& a_model) {
@@ -223,8 +222,7 @@ static void DeleteModelFiles(const std::string& a_folder, const std::string& a_m
 }
 
 // Adds the scanners of a filter file to a_chosen. Returns false if the filter can't be used. If the
-// scanner service doesn't support the model any more, deletes the filter and all other files of the
-// model in a_folder.
+// scanner service doesn't support the model any more, deletes all files of the model in a_folder.
 static bool LoadFilter(COsDeviceList& a_chosen, const fs::path& a_folder,
                        const OsFolderEntry& a_file)
 {

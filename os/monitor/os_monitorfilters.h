@@ -19,16 +19,16 @@ bool OsAddChosenDevices(COsDeviceList& a_chosenDevices, const std::string& a_dev
 void OsRemoveChosenDevices(COsDeviceList& a_chosenDevices, const char* a_deviceListXml);
 // Returns the folder names of the models to which the scanners in a_chosenDevices belong.
 std::set<std::string> OsGetChosenModelFolders(COsDeviceList& a_chosenDevices);
-// Reads the filters of all models into a_chosenDevices, and deletes the filters of models that are
-// no longer installed. The scanner service calls this when it starts. Returns false if no installed
-// model uses the service.
+// Reads the filters of all models into a_chosenDevices, and deletes the filters of models that the
+// scanner service doesn't support. The service calls this when it starts. Returns false if no
+// installed model uses the service.
 //
-// If a_ignoresFilters is true, no filter is read or deleted, and a_chosenDevices is empty
-// afterwards. a_statusReport receives a <reportstatus> element; it may be null.
+// If a_ignoresFilters is true, a_chosenDevices is empty afterwards. a_statusReport receives a
+// <reportstatus> element; it may be null.
 //
-// a_legacyFolder is the folder in which earlier versions stored the filters of all users. If it is
-// empty, the default folder is used. If the data of each user is in the user's home folder (see
-// COsCfg::UseUsersFolder), the old filters are moved to the folder of the current user.
+// a_legacyFolder is the folder in which earlier versions stored the filters of all users; if it is
+// empty, the default folder is used. If each user now has a separate folder (see
+// COsCfg::UseUsersFolder), the old filters are moved there if they are still needed.
 bool OsLoadFilters(COsDeviceList& a_chosenDevices, bool a_ignoresFilters,
                    std::string* a_statusReport, std::string a_legacyFolder = {});
 
@@ -60,9 +60,9 @@ struct OsFilterChange {
 // - a_change.pairingId isn't empty: sets up the network scanner that it specifies.
 // - Otherwise: sets up a USB scanner. The content of a_change.deviceListXml isn't used.
 //
-// Waits until the scanner service has applied the change, except for a deletion. If a scanner was
-// set up, *a_foundDevicesXml receives its <devicelist>. a_supportedDevices contains the devices of
-// all installed models.
+// Normally waits until the scanner service has applied the change. If a scanner was set up,
+// *a_foundDevicesXml receives its <devicelist>. a_supportedDevices contains the devices of all
+// installed models.
 //
 // Returns OS_STS_BUSY if the scanner is in use, or if another program is setting up a scanner.
 // Returns OS_STS_NOTOWNER if the scanner serves another computer.

@@ -9,8 +9,8 @@
 #include "os/base/os_mutex.h"
 #include "os/document/os_tasklibrary.h"
 
-// Loads a device library and sends tasks to it. Any thread may call these functions. Tasks are
-// processed one at a time, so a thread may have to wait for the tasks of other threads.
+// Any thread may call these functions. Tasks are processed one at a time, so a thread may have to
+// wait for the tasks of other threads.
 class OsMonitorLibrary {
 public:
     ~OsMonitorLibrary() { Unload(); }
@@ -20,16 +20,13 @@ public:
     bool Load(const std::string& a_path, const char* a_entry);
     void Unload();
     bool IsLoaded() const { return m_isLoaded; }
-    // Returns true while the library processes a task. If a task never ends, this remains true,
-    // even after the thread that has sent the task was cancelled. The library then gets no more
-    // tasks, and is never unloaded, because threads that the library has started may still be
-    // running.
+    // Returns true while the library processes a task. If a task never ends, the library gets no
+    // more tasks and is never unloaded.
     bool IsTaskRunning() const { return m_library.IsTaskRunning(); }
 
-    // Sends a task to the library and returns the reply. a_content is the content of the <task>
-    // element. While the library replies "busy", the task is sent again, up to a_maxAttempts times
-    // in total, with a pause of a_pauseMs milliseconds. If the library doesn't reply, the returned
-    // status is "fail".
+    // Sends a task with the content a_content to the library, and returns the reply. While the
+    // library replies "busy", sends the task again after a_pauseMs milliseconds, up to
+    // a_maxAttempts times in total. If the library doesn't reply, the returned status is "fail".
     std::string DeviceEntry(std::string_view a_content, int a_maxAttempts, int a_pauseMs);
 
 private:

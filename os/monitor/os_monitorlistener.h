@@ -18,10 +18,8 @@ public:
     {
     }
 
-    // A function that handles a detected change, usually by calling SendMessage. Several threads
-    // detect changes and pass such functions to RunInOrder. The functions are called one at a time,
-    // in the order of the calls of RunInOrder, and without a lock. So the program gets one message
-    // at a time, and its callback may call any function.
+    // A function that handles a change, usually by calling SendMessage. RunInOrder calls these
+    // functions one at a time, in the order in which they were passed, while no lock is held.
     using Work = std::function<void()>;
     // Until Open is called, RunInOrder ignores all functions.
     void Open();
@@ -52,7 +50,8 @@ private:
 };
 
 // Returns true if an event is older than this process and must be ignored. Events are stored in
-// files, so a new process also finds old events. a_eventTime is in seconds since 1970. Events that
-// are at most a_toleranceSeconds seconds older than the process are accepted. If the clock was set
-// back after the start of the process, all events are accepted.
+// files, so a new process also finds old events. a_eventTime is in seconds since 1970.
+//
+// Events that are at most a_toleranceSeconds seconds older than the process are accepted. If the
+// clock was set back after the start of the process, all events are accepted.
 bool OsIsEventOlderThanProcess(int64_t a_eventTime, long a_toleranceSeconds);

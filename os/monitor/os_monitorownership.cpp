@@ -25,8 +25,8 @@ bool OsIsOwnedByOtherComputer(const OsUsbFind& a_device)
         return false;
     }
     // Try to cancel the events that the scanner sends to this computer. The scanner forbids this if
-    // it serves another computer. Without an id file, this computer has never requested events from
-    // any scanner. In this case, don't ask, and assume that the scanner serves no other computer.
+    // it serves another computer. Don't ask if there is no id file, because this computer then has
+    // never requested events.
     const bool isOfOthers =
         OsPathExists(OsComputerIdPath()) &&
         request("scanner/event?PCID=" + OsComputerId(), "DELETE").httpStatus == forbidden;

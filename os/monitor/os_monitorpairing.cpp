@@ -67,18 +67,19 @@ private:
     const std::string m_serviceListPath = OsClientFilePath(".pnp.list");
     // The path of the files below, without extension.
     const std::string m_basePath = OsServiceFilePath("filters", m_model);
-    // The lock file. It exists as long as this object, and m_setupLock keeps it locked. If the
-    // process is killed, the lock ends.
+    // The lock file, which a program keeps locked while it sets up a scanner. If the program is
+    // killed, the system releases the lock.
     const std::string m_setupLockPath = m_basePath + s_lockExtension;
     COsFile m_setupLock;
     bool m_hasSetupLock = false; // false if another program is setting up a scanner
     // The previous filter. Restored by the destructor unless the change has succeeded.
     const std::string m_previousFilterPath = m_basePath + s_previousExtension;
-    // Written for the service: the addresses of the network scanner to set up. Empty for USB.
+    // Written for the service: the names or addresses of the network scanner to set up. Empty for
+    // USB.
     const std::string m_pairingIdPath = m_basePath + ".pi";
     // Written by the service: whether the scanner accepts this computer.
     const std::string m_ownerStatusPath = m_basePath + ".pistatus";
-    // Written by the service: the description of a USB scanner.
+    // Written by the service: the description of the scanner.
     const std::string m_inquiryPath = m_basePath + ".inquiry";
     bool m_isSingleComputer = false; // the scanner serves only one computer at a time
 };
@@ -274,8 +275,7 @@ EOSSTS ScannerSetup::ApplyGivenDevices()
 // ---- A network scanner
 
 // Converts an address of 8 hexadecimal digits, as the scanner's panel shows it, to the form with
-// dots. Accepts the letters "o", "l" and "i", which users confuse with the digits 0 and 1. Returns
-// any other text unchanged.
+// dots. Also accepts "o" for 0, and "l" or "i" for 1. Returns any other text unchanged.
 static std::string ConvertHexAddress(const std::string& a_word)
 {
     constexpr size_t digits = 8;
@@ -386,9 +386,9 @@ EOSSTS ScannerSetup::ApplyDevices(const WebApiData& a_scanner,
     return status;
 }
 
-// Checks whether the scanner accepts this computer, if it serves only one computer at a time. The
-// scanner service writes the scanner's answer into the file m_ownerStatusPath. Without an answer,
-// this function assumes that the scanner accepts this computer.
+// Checks whether a scanner that serves only one computer at a time accepts this computer. The
+// scanner service writes the answer into the file m_ownerStatusPath. Without an answer, returns
+// OS_STS_SUCCESS.
 EOSSTS ScannerSetup::CheckComputerIsAccepted()
 {
     if (!m_isSingleComputer || m_model == s_modelWithoutInquiry) {
@@ -459,8 +459,8 @@ EOSSTS ScannerSetup::SetUpUsbScanner(std::string* a_foundDevicesXml)
     return status;
 }
 
-// Sets up a USB scanner that can also be used in the network. The scanner reports over USB how to
-// find it there.
+// Sets up a USB scanner that can also be used in the network. The service writes into m_inquiryPath
+// how to find the scanner there.
 EOSSTS ScannerSetup::SetUpNetworkScannerOnUsb(const std::string& a_deviceListXml,
                                               std::string* a_foundDevicesXml)
 {

@@ -27,8 +27,8 @@ static bool WasJustModified(const OsFileInfo& a_file)
            modified + maxAge >= COsTime::GetTimeStamp();
 }
 
-// Starts the programs for new events. Called when any .events file has changed.
-// OsStartButtonProgramOnce ignores events that were handled before.
+// Starts the programs for new events. OsStartButtonProgramOnce ignores events that were handled
+// before.
 void OsButtonPrograms::StartProgramsForNewEvents()
 {
     constexpr int timeout = 3000; // milliseconds

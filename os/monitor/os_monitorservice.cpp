@@ -7,7 +7,7 @@
 #include "os/network/os_cosdnsmonitor.h"
 
 // Removes the searches for network scanners and for static addresses from a_mask (see
-// EOSMONITORMASK) if users have chosen no such scanners.
+// EOSMONITORMASK) if the scanners that users have chosen don't need them.
 static unsigned RemoveUnusedSearches(unsigned a_mask, COsDeviceList& a_chosenDevices)
 {
     bool hasNetwork = false;

@@ -1,5 +1,5 @@
 // OsMonitorService: the monitor of the scanner service. It searches for scanners, and writes the
-// files from which all other processes learn about them.
+// files from which other processes learn about them.
 
 #pragma once
 
@@ -14,8 +14,8 @@ class COsUsbMonitor;
 class OsMonitorService final : public COsMonitor {
 public:
     // Reads the supported devices and the filters; see OsLoadFilters for a_ignoresFilters.
-    // a_statusReport receives a <reportstatus> element. It remains empty if another scanner service
-    // is running.
+    // a_statusReport receives a <reportstatus> element. It remains empty after a failure, for
+    // example if another scanner service is running.
     OsMonitorService(bool a_ignoresFilters, std::string* a_statusReport);
     ~OsMonitorService() override;
 

@@ -81,9 +81,9 @@ EOSSCANNERSERVICE OsGetScannerServiceState()
     return isOnline ? OS_SCANNERSERVICE_ONLINE : OS_SCANNERSERVICE_OFFLINE;
 }
 
-// Returns true if the scanner service must be started for this user. If the data of each user is in
-// the user's home folder, each user needs a separate process of the service. The service can then
-// be online although the process of this user isn't running.
+// Returns true if the scanner service must be started for this user. If each user needs a separate
+// process of the service (see COsCfg::UseUsersFolder), the service can be online although this
+// user's process isn't running.
 static bool IsUserServiceMissing(EOSSCANNERSERVICE a_state)
 {
     if (a_state == OS_SCANNERSERVICE_ONLINE) {
@@ -113,8 +113,8 @@ void OsStartScannerServiceForUser()
         OS_LOG_DEBUG("StartVuscannerserviceDesktop exe not found...");
         return;
     }
-    // The process that gets this lock starts the program, and holds the lock until the program is
-    // running. Otherwise another process might not find the program yet and start it again.
+    // The process that gets this lock starts the program, and keeps the lock for a moment.
+    // Otherwise another process might not find the program yet and start it again.
     COsFile lock;
     if (lock.Open(OsServiceFilePath("", "startvus.lock").c_str(), OS_FILEOPEN_ALWAYS,
                   OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS ||

@@ -19,5 +19,5 @@ bool OsUsesScannerService(bool* a_isModelSupported = nullptr);
 EOSSCANNERSERVICE OsGetScannerServiceState();
 
 // Starts the part of the scanner service that runs on this user's desktop, if it isn't running.
-// Gives the new process a second to start, but doesn't check whether it has succeeded.
+// Gives the new process a moment to start, but doesn't check whether it has succeeded.
 void OsStartScannerServiceForUser();

@@ -28,9 +28,9 @@ size_t SplitFields(std::string_view a_line, Fields* a_fields)
     return count;
 }
 
-// Sets the type of the connection and OsUsbFind::adapterindex for the network interface a_name. The
-// adapterindex identifies the interface: it is 100 for "eth0", 101 for "eth1", 200 for "wlan0", and
-// so on. The system uses other numbers. Returns false if the interface isn't supported.
+// Sets the connection and the adapterindex of a_device for the network interface a_name. The
+// adapterindex isn't the system's index: it is 100 for "eth0", 101 for "eth1", 200 for "wlan0", and
+// so on. Returns false if the interface isn't supported.
 bool ParseInterfaceName(const std::string& a_name, OsUsbFind* a_device)
 {
     constexpr struct {
@@ -79,10 +79,10 @@ constexpr struct {
     {"\"vid=", SetHex<&OsUsbFind::vid>},
 };
 
-// Decodes a text in the output of avahi-browse, up to the character a_end. If the text contains
-// this character, avahi-browse writes a backslash before it. It writes other special characters as
-// decimal numbers, such as \195. a_firstEscaped is the smallest byte value that it writes as a
-// number: 128 in TXT records, and 1 in names.
+// Decodes a text in the output of avahi-browse, up to the character a_end. avahi-browse writes a
+// backslash before special characters, or writes them as decimal numbers, such as \195.
+// a_firstEscaped is the smallest byte value that it writes as a number: 128 in TXT records, and 1
+// in names.
 std::string Unescape(std::string_view a_text, char a_end, int a_firstEscaped)
 {
     std::string plain;
@@ -121,7 +121,7 @@ void OsSetIpv4(OsUsbFind* a_device, const std::string& a_address)
 {
     OsStrCopyToField(a_device->ipv4, a_address);
     OsStrCopyToField(a_device->address, a_address);
-    inet_pton(AF_INET, a_device->ipv4, a_device->ipv4raw); // an invalid address changes nothing
+    inet_pton(AF_INET, a_device->ipv4, a_device->ipv4raw); // fails if the address is invalid
 }
 
 bool OsParseAvahiLine(std::string_view a_line, OsUsbFind* a_device, std::string* a_interfaceName)

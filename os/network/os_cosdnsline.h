@@ -8,9 +8,10 @@
 #include "os/device/os_usbfind.h"
 
 // Parses a line of "avahi-browse -p". Returns false if the line must be ignored. Otherwise a_device
-// describes the scanner, and its field pnp says whether the scanner has appeared or disappeared. If
-// it has disappeared, only its name and the network interface are set. *a_interfaceName receives
-// the name of the interface.
+// describes a scanner that has appeared or disappeared (see OsUsbFind::pnp), and *a_interfaceName
+// receives the name of the network interface.
+//
+// If the scanner has disappeared, a_device contains only its name and the network interface.
 bool OsParseAvahiLine(std::string_view a_line, OsUsbFind* a_device, std::string* a_interfaceName);
 // Stores a_address in all fields of the record that contain the scanner's IPv4 address.
 void OsSetIpv4(OsUsbFind* a_device, const std::string& a_address);

@@ -18,8 +18,8 @@ static bool HaveSameSerialNumber(const OsUsbFind& a_first, const OsUsbFind& a_se
     return std::strcmp(a_first.serialnumber, a_second.serialnumber) == 0;
 }
 
-// Returns true if both records have the same network interface, and also describe the same scanner
-// or two scanners with the same name. In the latter case, one scanner has replaced the other.
+// Returns true if both records have the same network interface, and describe the same scanner or
+// have the same name. If only the name is the same, one scanner has replaced the other.
 static bool IsSameOrReplaced(const OsUsbFind& a_first, const OsUsbFind& a_second)
 {
     const bool isNumber = *a_first.serialnumber != '\0' &&
@@ -188,8 +188,8 @@ void COsDnsMonitor::ProcessAvahiLine(std::string_view a_line)
 }
 
 // Returns true if scanners on this network interface are used. If the interface is unknown, updates
-// the list of interfaces immediately, because the interface may be new, and the browser
-// (avahi-browse) reports each scanner only once.
+// the list of interfaces immediately, because the browser (avahi-browse) reports each scanner only
+// once.
 bool COsDnsMonitor::IsInterfaceUsed(const std::string& a_interfaceName)
 {
     const std::shared_ptr<COsDnsNics> nics = GetNics();

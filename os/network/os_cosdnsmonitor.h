@@ -27,8 +27,8 @@ public:
     ~COsDnsMonitor() { MonitorStop(); }
 
     // Starts to search for scanners. Calls a_listener for each scanner that has appeared or
-    // disappeared, one at a time. Returns false if a_services is empty. Its content isn't used: the
-    // service is always "_scanner._tcp".
+    // disappeared, one at a time. Returns false after a failure, or if a_services is empty. The
+    // content of a_services isn't used: the service is always "_scanner._tcp".
     bool MonitorStart(const char* a_services, OsDeviceListener a_listener);
     void MonitorStop();
 

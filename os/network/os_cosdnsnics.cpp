@@ -15,8 +15,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The time between two updates of the list of interfaces. A new interface also remains in the list
-// for at least this time, because its address may disappear for a moment.
+// See COsDnsNics::UpdateList.
 constexpr auto s_updateInterval = 5s;
 
 bool IsIpFamily(int a_family) { return a_family == AF_INET || a_family == AF_INET6; }

@@ -14,22 +14,22 @@ class OS_EXPORT COsUsbHttp {
 public:
     // The arguments:
     // - a_maxButtons: the number of buttons on the panel; UINT_MAX means 9
-    // - a_testFolder: if it isn't empty, it replaces the folders of the scanner service, except for
-    //   the model's .filter file and the files of the setup program
-    // - a_trace: a function that receives the texts of each request and reply, which are
+    // - a_testFolder: if it isn't empty, most files are in this folder instead of the folders of
+    //   the scanner service
+    // - a_trace: a function that receives the texts of requests and replies, which are
     //   null-terminated strings; may be null
-    // - a_isMonitoring: pass false if you only need a_pcid; all other functions then fail
+    // - a_isMonitoring: pass false if you only need a_pcid; the monitor and requests then fail
     // - a_pcid: receives the identifier of this computer; a_size is the size of this buffer
     COsUsbHttp(unsigned a_maxButtons, const char* a_testFolder, EOSSTS (*a_trace)(void*),
                bool a_isMonitoring, char* a_pcid, unsigned a_size);
     ~COsUsbHttp();
 
     // Starts to monitor the scanner in the device list of this model. If the list contains a
-    // scanner, the function returns when its settings have been read, which can take long if the
-    // scanner is busy. Otherwise the monitor waits for a scanner in the background.
+    // network scanner, the function first reads its settings, which can take long. If the list is
+    // empty, the monitor waits for a scanner in the background. a_devices is ignored.
     //
     // Events of the scanner are written to the model's .events file. They are only received while a
-    // user is logged in (see MonitorUserChanged). a_devices is ignored.
+    // user is logged in (see MonitorUserChanged).
     bool MonitorStart(const char* a_devices);
     // Stops the monitor. If a_unregisters is true, also removes this computer's buttons from the
     // scanner's panel.
@@ -38,29 +38,29 @@ public:
     // only written to the log.
     void MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionId, const char* a_user);
     // Call this when the buttons have changed. If a_isNow is true, cancels the current request to
-    // the scanner and updates the buttons immediately. If a_isNow is false, updates them after this
-    // request.
+    // the scanner, so that the buttons are updated immediately.
     bool UpdateOcp(bool a_isNow);
 
-    // Sends a request with the method "GET", "POST" or "DELETE" to the monitored scanner. Fails if
-    // the monitor hasn't found a scanner. a_path is a path such as "api/config/settings". *a_reply
-    // receives a buffer that the caller frees with OsMemFree. a_reply, a_replySize and a_httpStatus
-    // may be null.
+    // Sends a request to the monitored scanner. Fails if no scanner was found. a_method is "GET",
+    // "POST" or "DELETE", and a_path is a path such as "api/config/settings".
+    //
+    // *a_reply receives a buffer that the caller frees with OsMemFree. a_reply, a_replySize and
+    // a_httpStatus may be null.
     EOSSTS WriteRead(const char* a_method, const char* a_path, const char* a_body, unsigned a_size,
                      char** a_reply, unsigned* a_replySize, int a_milliseconds, bool a_reserved,
                      int* a_httpStatus);
     // Reads the settings of the scanner and writes them to the model's files. Returns OS_STS_UPDATE
-    // if this has changed the model's filter. Fails if a_isUsb is true (the scanner is connected
-    // through USB), because requests can't be sent over USB.
+    // if this has changed the model's filter. Fails if a_isUsb is true, because requests can't be
+    // sent over USB.
     EOSSTS GetApiConfigSettings(bool a_isUsb);
     // Registers this computer with the scanner. If a_withButtons is true, the scanner's panel then
-    // shows the buttons of this computer. If a_evenIfUnchanged is false, does nothing if the
-    // buttons haven't changed. Returns OS_STS_NOTOWNER if another computer uses the scanner, and
+    // shows the buttons of this computer. If a_evenIfUnchanged is false, unchanged buttons are
+    // normally not sent again. Returns OS_STS_NOTOWNER if another computer uses the scanner, and
     // OS_STS_FILENOTFOUND if there are no buttons.
     EOSSTS PostApiScannerEvent(bool a_withButtons, bool a_evenIfUnchanged);
     // Removes this computer's buttons from the panel. If a_retriesWhileBusy is true, tries again
-    // while the scanner is busy. If both a_retriesWhileBusy and a_locksRegistration are true, first
-    // waits until no other thread reads the settings or changes the buttons. a_drains is ignored.
+    // while the scanner is busy. If a_locksRegistration is also true, first waits until no other
+    // thread reads the settings or changes the buttons. a_drains is ignored.
     EOSSTS DeleteApiScannerEvent(bool a_drains, bool a_retriesWhileBusy, bool a_locksRegistration);
 
     // Functions for the web API over USB, which isn't supported. UsbOpen only checks whether the
@@ -79,10 +79,11 @@ public:
     void UsbEventDump(bool a_isSent, const char* a_name, const unsigned char* a_data,
                       unsigned a_size);
 
-    // Writes the USB devices of a model to the model's filter file, and keeps the network scanners
-    // in that file. If a_file is null, writes the filter of this library's model. If a_deviceConfig
-    // is null, uses the device configuration of this library. If a_startsServices is true, starts
-    // the OS services first, and stops them at the end.
+    // Writes the USB devices of a model to the filter file a_file, and keeps the network scanners
+    // in this file. a_deviceConfig is the model's device configuration. If a_file or a_deviceConfig
+    // is null, the default is that of this library's model.
+    //
+    // If a_startsServices is true, the OS services run only during the call.
     static EOSSTS PrimeFilterFile(bool a_startsServices, const char* a_file,
                                   const char* a_deviceConfig);
 

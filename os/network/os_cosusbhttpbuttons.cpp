@@ -1,9 +1,9 @@
 // Registers this computer with a scanner. The scanner's panel then shows the buttons of this
 // computer.
 //
-// When a user sets up a scanner, this computer is paired with the scanner: the registration also
-// contains the addresses that the user has entered, and the setup program learns whether the
-// scanner accepts this computer. The setup program and this code exchange these data through files.
+// When a user sets up a scanner, this computer is paired with the scanner. The setup program and
+// this code then exchange files: the program provides the names or addresses that the user has
+// entered, and learns whether the scanner accepts this computer.
 
 #include <cstring>
 #include <strings.h>
@@ -80,8 +80,8 @@ EOSSTS COsUsbHttpImpl::UnregisterComputer(bool a_retriesWhileBusy, bool a_locksR
     return SendUnregistration(a_retriesWhileBusy);
 }
 
-// Reads the data of a pairing from the setup program. While that program sets up a scanner, waits
-// until it has written the data. If it isn't running, deletes the files that it has left behind.
+// Reads the data of a pairing. While the setup program sets up a scanner, waits until it has
+// written the data. If the program isn't running, deletes the files that it has left behind.
 // Returns false if the monitor is being stopped.
 bool COsUsbHttpImpl::ReadPairingFile(Pairing* a_pairing)
 {

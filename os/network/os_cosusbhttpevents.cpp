@@ -50,10 +50,9 @@ void COsUsbHttpImpl::RunEventThread()
     }
 }
 
-// Returns the event as a line of JSON for other programs. The line contains the data of this
-// computer, then the data of the scanner. Members of the scanner's data that have the same names as
-// those of this computer are omitted. Otherwise the scanner could choose, for example, which
-// program a button starts.
+// Returns the event as a line of JSON for other programs: first the data of this computer, then the
+// data that the scanner has sent. Omits members of the scanner that have the same names as those of
+// this computer. Otherwise the scanner could choose, for example, which program a button starts.
 static std::string CreateEventLine(const OsJsonProperty& a_event, const std::string& a_user,
                                    const std::string& a_button)
 {

@@ -59,7 +59,7 @@ private:
     // The data that the setup program provides while a user sets up a scanner.
     struct Pairing {
         bool isFound = false; // true if the setup program has provided the data
-        std::string id = {};  // the addresses of a network scanner; empty for a USB scanner
+        std::string id = {};  // names or addresses of a network scanner; empty for USB
     };
 
     // These functions return the path of a file of this model. a_extension is the end of its name,
@@ -131,7 +131,7 @@ private:
     std::string m_registeredButtons OS_GUARDED_BY(m_registrationLock);
 
     OsMutex m_lock;
-    std::string m_baseUrl OS_GUARDED_BY(m_lock);  // empty if there is no scanner
+    std::string m_baseUrl OS_GUARDED_BY(m_lock);  // empty until a scanner is found
     std::string m_userName OS_GUARDED_BY(m_lock); // empty if no user is logged in
     std::string m_userMode OS_GUARDED_BY(m_lock);
     std::deque<std::string> m_queuedEvents OS_GUARDED_BY(m_lock);

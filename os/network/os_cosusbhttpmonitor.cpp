@@ -13,7 +13,7 @@
 
 static constexpr int s_listPauseMs = 5000; // milliseconds between two reads of the device list
 static constexpr int s_setUpPauseMs = 5000;
-static constexpr size_t s_emptyListSize = 31; // the size in bytes of a device list without devices
+static constexpr size_t s_emptyListSize = 31; // bytes; a list with a device is longer
 
 static int GetConfiguredMs(EOSCFGTAG a_tag) { return static_cast<int>(COsCfg::GetLong(a_tag, 0)); }
 
@@ -109,8 +109,8 @@ void COsUsbHttpImpl::SetBaseUrl(const std::string& a_url)
     m_baseUrl = a_url;
 }
 
-// Returns the URL of the scanner's web API. Uses https if this computer or the scanner requires it.
-// If https is optional, sends a test request and uses https if this succeeds. Otherwise uses http.
+// Returns the URL of the scanner's web API. Uses https if OsMustUseHttps returns true, or if https
+// is optional and a test request succeeds.
 std::string COsUsbHttpImpl::FindBaseUrl(const OsUsbFind& a_device)
 {
     if (a_device.eosusbwire == OS_USBWIRE_USB) {
@@ -129,7 +129,8 @@ std::string COsUsbHttpImpl::FindBaseUrl(const OsUsbFind& a_device)
     return isSecure ? secure : "http://" + address;
 }
 
-// Runs until the monitor is stopped, the scanner ends the registration, or an error occurs.
+// Runs until the monitor is stopped. Ends earlier if, for example, the scanner ends the
+// registration.
 void COsUsbHttpImpl::RunMonitor()
 {
     const std::string file =
@@ -168,9 +169,8 @@ void COsUsbHttpImpl::WatchButtonFile()
     }
 }
 
-// Reads the settings of a scanner that is connected through USB, and returns, because events can't
-// be received over USB. The caller reads the device list again later, in case the scanner is then
-// connected to the network.
+// Reads the settings of a USB scanner, and returns, because events can't be received over USB. The
+// caller reads the device list again later, in case the scanner is then connected to the network.
 EOSSTS COsUsbHttpImpl::MonitorUsb()
 {
     if (UsbOpen() != OS_STS_SUCCESS) {
@@ -266,7 +266,7 @@ int COsUsbHttpImpl::Poll()
         return ms_stopMonitor;
     }
     if (reply.status == OS_STS_DISCONNECTED) {
-        return 0; // cancelled because the buttons or the user have changed
+        return 0; // cancelled, for example because the buttons have changed
     }
     if (reply.status != OS_STS_SUCCESS || reply.text.empty()) {
         OS_LOG_DEBUG("event>>> rsp <nodata> <%d> <%zu>", reply.status, reply.text.size());

@@ -10,8 +10,8 @@
 #include "os/document/os_xmlelement.h"
 #include "os/network/os_cosusbhttpimpl.h"
 
-// Sends a GET request until it succeeds or has failed three times. A reply that the scanner is busy
-// doesn't count as a failure.
+// Sends a GET request, with up to three attempts. Attempts to which the scanner replies that it is
+// busy don't count.
 bool COsUsbHttpImpl::SendGetWithRetries(const char* a_urlPath, bool a_isUsb, std::string* a_reply)
 {
     const std::string url = GetBaseUrl() + "/" + a_urlPath;

@@ -22,8 +22,8 @@ struct Member {
     std::string WebApiData::*text = nullptr;
     int WebApiData::*number = nullptr;
     bool isHex = false;
-    // True if the short reply to "api/scanner/status" also contains the value. The reply to
-    // "api/config/settings" contains all values.
+    // True if the value is also in the short reply to "api/scanner/status", and not only in the
+    // reply to "api/config/settings".
     bool isInStatus = false;
 };
 constexpr bool SHORT = true;
@@ -78,10 +78,8 @@ constexpr Member s_members[] = {
 constexpr std::string_view s_emptyContents[] = {"</", "<![CDATA[]]>", "0</adapterindex>",
                                                 "<![CDATA[0x0]]></speed>"};
 
-// Returns a text in quotation marks. The text is only percent-encoded if it contains a quotation
-// mark or a backslash, which would damage the JSON text, or a percent sign, which would be decoded
-// by mistake. Otherwise it remains as it is, because other programs may read it without decoding
-// it.
+// Returns a text in quotation marks. Percent-encodes the text only if it contains a quotation mark,
+// a backslash or a percent sign, because other programs may read the text without decoding it.
 std::string QuoteForJson(const std::string& a_text)
 {
     const bool isPlain = a_text.find_first_of("\"\\%") == a_text.npos;
@@ -262,9 +260,8 @@ static bool IsAccessPoint(const OsUsbFind& a_device, const WebApiData& a_data)
     return a_device.eosusbwire == OS_USBWIRE_WIFI && EqualsAny(a_data.wifiMode, {"AP"});
 }
 
-// Returns a record as an entry for the filter. The entry must still match if the scanner's address
-// changes, so it omits the data that belongs to a single connection. If the scanner is an access
-// point, its wireless network identifies it and is included.
+// Returns a record as an entry for the filter. Omits data that may change, such as the address,
+// unless this data is needed to find the scanner.
 static std::string CreateFilterEntry(OsUsbFind a_device, const WebApiData& a_data)
 {
     a_device.adapterindex = 0;

@@ -47,18 +47,17 @@ struct WebApiData {
 // class has no state.
 class COsWebApi {
 public:
-    // Reads a JSON text into a_data. Values that the text doesn't contain aren't changed, unless
-    // a_clearsData is true: then a_data is cleared first. Returns false and logs an error if the
-    // text isn't valid JSON. An empty text is accepted.
+    // Reads a JSON text into a_data. Values that the text doesn't contain remain unchanged, or are
+    // cleared if a_clearsData is true. Returns false if the text isn't valid JSON. An empty text is
+    // accepted.
     static bool GetWebApiData(const std::string& a_json, WebApiData* a_data, bool a_clearsData);
     // Returns the data as a text for the model's .inquiry file. GetWebApiData can read it.
     static std::string CreateInquiryJson(const WebApiData& a_data);
 
-    // Returns records for the connections of a scanner. The first record is for USB. If a_data
-    // contains a host name, records for Ethernet and Wi-Fi follow. If a_data also contains an IP
-    // address, a record for this static address follows. The records are completed with the data in
-    // a_supportedDevices. a_enteredAddress is the host name or address that a user has entered for
-    // the scanner, or empty.
+    // Returns records for the connections of a scanner, completed with the data in
+    // a_supportedDevices. The first record is for USB. If a_data contains a host name, records for
+    // Ethernet and Wi-Fi follow, and possibly one for a static address. a_enteredAddress is the
+    // host name or address that a user has entered for the scanner, or empty.
     static std::vector<OsUsbFind> BuildOsUsbFindArray(const WebApiData& a_data,
                                                       COsDeviceList& a_supportedDevices,
                                                       const std::string& a_enteredAddress);

@@ -6,10 +6,11 @@
 
 #include "os/channel/os_cossocket.h"
 
-// Checks whether the peer is a scanner. After connecting, a scanner sends back the first text that
-// it receives, including the NUL. So this function sends a_text and compares the reply. Returns
-// true without a check if the configuration disables it, or if a_timeoutMs is 0. a_pipeName is
-// the name of the pipe in the log.
+// Returns true if the peer is a scanner. After connecting, a scanner sends back the first text that
+// it receives, so this function sends a_text and compares the reply. a_pipeName is the name of the
+// pipe in the log.
+//
+// Returns true without a check if the configuration disables the check, or if a_timeoutMs is 0.
 bool OsTestScannerEcho(COsSocket& a_socket, const std::string& a_text, unsigned a_timeoutMs,
                        const char* a_pipeName);
 

@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr unsigned s_lastButton = 31; // the highest number that any scanner supports
+constexpr unsigned s_lastButton = 31; // the highest supported number of a button
 
 // A keyword in a .buttons file, and the corresponding keyword of the scanner. The first keyword of
 // each table is also accepted in upper case.
@@ -52,8 +52,8 @@ const char* TranslateKeyword(std::span<const Keyword> a_words, const std::string
 }
 
 // Returns an image file in Base64, or an empty string if the user a_reader may not read the file.
-// a_reader is the owner of the .buttons file, who could otherwise show the private images of other
-// users on the scanner.
+// a_reader is the owner of the .buttons file, who could otherwise show private images of other
+// users.
 std::string ReadImageAsBase64(const std::string& a_path, uid_t a_reader)
 {
     OsFd file;

@@ -38,22 +38,18 @@ using OsSimulationCallback = EOSSTS (*)(EOSUSBIOCTL a_code, unsigned long a_rese
 // Then send requests with Ioctl, and call Close at the end.
 //
 // Callbacks run on the thread that has detected the event, without a lock. They may call any
-// function of this object, but must not delete it.
+// function of this object except MonitorStart, but must not delete it.
 class OS_EXPORT COsUsb {
 public:
-    // The first four arguments describe a device that this process uses. They are only for the mode
-    // OS_USBMONITORMODE_NONE. If the first three aren't null, the device is listed in pnp.list as
-    // long as this object exists. a_deviceConfig is the device configuration of the device library,
-    // and a_friendlyName selects a device in it. a_deviceFileName becomes the <devicefilename> of
-    // the entry in pnp.list.
+    // In the mode OS_USBMONITORMODE_NONE, the first four arguments can describe a device that this
+    // process uses. The device is then listed in pnp.list. a_deviceConfig is the device
+    // configuration of the device library, a_friendlyName selects a device in it, and
+    // a_deviceFileName becomes its <devicefilename>.
     //
     // If a_skipsClose is true, Close does nothing.
     //
-    // The arguments from a_filter on are only for monitors. a_filter is a <devicelist>, or in the
-    // modes OS_USBMONITORMODE_CALLBACK and OS_USBMONITORMODE_NEWPNPLIST the <device> of the
-    // client's scanner. a_callback receives the XML messages of the mode
-    // OS_USBMONITORMODE_CALLBACK; its return value is ignored. a_report receives the <reportstatus>
-    // of the scanner service.
+    // The arguments from a_filter on are for monitors; see OsMonitorOptions
+    // (os/monitor/os_cosmonitor.h).
     COsUsb(COsResource* a_deviceConfig = nullptr, const char* a_deviceFileName = nullptr,
            const char* a_friendlyName = nullptr, const char* a_serialNumber = nullptr,
            bool a_skipsClose = false, EOSUSBMONITORMODE a_mode = OS_USBMONITORMODE_NONE,
@@ -65,14 +61,16 @@ public:
 
     // a_wires is a combination of EOSUSBWIRE, and must be from 1 to 17. Only OS_USBWIRE_USB has an
     // effect: without it, USB scanners can't be used. a_devices is the <devicelist> of the
-    // supported devices. a_settings is an XML text that can request a simulated scanner with
-    // <simulation>true</simulation>; it may be null. a_library is only used for a simulation: it is
-    // the loaded device library that simulates the scanner.
+    // supported devices.
+    //
+    // a_settings is an XML text that can request a simulated scanner with
+    // <simulation>true</simulation>; it may be null. a_library is the loaded device library that
+    // simulates the scanner.
     EOSSTS Init(int a_wires, const char* a_devices, const char* a_settings, COsFile* a_library);
-    // FindFirstConnected searches for connected scanners and returns the first one.
-    // FindNextConnected returns the next one without a new search. a_group is "models" for
-    // scanners, "flatbed" for flatbed accessories, or empty for both. Both functions return
-    // OS_STS_NOTHING if there are no more devices.
+    // FindFirstConnected searches for connected devices and returns the first one.
+    // FindNextConnected returns the others. a_group is "models" for scanners, "flatbed" for flatbed
+    // accessories, or empty for both. Both functions return OS_STS_NOTHING if there are no more
+    // devices.
     EOSSTS FindFirstConnected(OsUsbFind* a_device, const char* a_group);
     EOSSTS FindNextConnected(OsUsbFind* a_device, const char* a_group);
     // These functions return the devices that the last search has found, without a new search.
@@ -120,8 +118,7 @@ public:
     // them. IsLocked returns their number. Lock waits up to a_milliseconds for other processes.
     // With -1 it waits as long as the scanner is connected.
     //
-    // After a lost connection, call IsLocked to find out whether the locks still exist: they are
-    // released, unless the device library was reading events when the connection was lost.
+    // After a lost connection, call IsLocked to find out whether the locks still exist.
     //
     // Without a lock, events of a USB scanner are only received while no other process has locked
     // the scanner.
@@ -130,36 +127,25 @@ public:
     int IsLocked();
 
     // Functions for pnp.list, in which processes list the devices that they use. PnpAdd replaces
-    // the entry of this object with a_entry, a <device> element. PnpAdd fails if pnp.list isn't
-    // open. The constructor opens pnp.list if its arguments describe a device. Otherwise call
-    // PnpGetSerialNumbers first, which also opens pnp.list.
+    // the entry of this object with a_entry, a <device> element. It fails if pnp.list isn't open:
+    // call PnpGetSerialNumbers first, unless the constructor's arguments describe a device.
     EOSSTS PnpAdd(const char* a_entry);
     void PnpRemove();
     const char* PnpGetChange() { return nullptr; } // only monitors report changes
-    // Returns the serial numbers in pnp.list. Opens and reads the file if it isn't open. Otherwise
-    // returns the serial numbers that it contained when it was last read. Each is followed by a
-    // NUL, and an empty one ends the list.
+    // Returns the serial numbers that pnp.list contained when it was last read. Each is followed by
+    // a NUL, and an empty one ends the list. Opens and reads pnp.list if it isn't open.
     EOSSTS PnpGetSerialNumbers(char* a_buffer, unsigned a_size);
-    // Checks whether a flatbed accessory is free. Several scanners can share an accessory.
-    // a_deviceFileName is the <devicefilename> of the accessory's entry in pnp.list. Returns
-    // OS_STS_BUSY while a scanner uses the accessory, and OS_STS_FILENOTFOUND if there is no such
-    // entry.
+    // Checks whether a flatbed accessory is free (see COsUsbPnpList::IsResourceAvailable).
+    // a_deviceFileName is the <devicefilename> of the accessory's entry in pnp.list.
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);
 
     // The functions from here to MonitorConfigureNicsScanSsid are for monitors. They have no effect
     // in the mode OS_USBMONITORMODE_NONE.
     EOSSTS MonitorStart(bool a_spare = false);
     void MonitorStop();
-    // Returns a copy of a list of scanners, or null if the list is empty. Free the copy with
-    // MonitorFreeSnapshot. The first line that applies selects the list:
-    // - a_isFromService is true: the scanners that the scanner service has found on the connection
-    //   a_wire. The list is empty if the service isn't running.
-    // - a_onlyConnected is true: the connected scanners that users have chosen. This list is empty
-    //   except in the monitor of the scanner service.
-    // - a_wire is OS_USBWIRE_USB: the scanners that users have chosen, connected or not. In mode
-    //   OS_USBMONITORMODE_CALLBACK: the devices of all installed models.
-    // - a_wire is a network connection: all scanners that announce themselves in the network. This
-    //   list is empty except in the monitor of the scanner service.
+    // Returns a copy of a list of scanners, or null if the list is empty.
+    // COsMonitor::MonitorGetSnapshot describes which list the arguments select. Free the copy with
+    // MonitorFreeSnapshot.
     COsDeviceList* MonitorGetSnapshot(bool a_isFromService, bool a_onlyConnected,
                                       EOSUSBWIRE a_wire);
     void MonitorFreeSnapshot(COsDeviceList** a_list);
@@ -170,10 +156,11 @@ public:
                                           COsDeviceList* a_list);
     OsUsbFind* MonitorLinkGetNext(COsDeviceList* a_list, OsUsbFind* a_device);
     void MonitorLinkUnlock(COsDeviceList* a_list);
-    // Changes which scanners of this model the users have chosen, or sets up a new scanner. The
-    // struct OsFilterChange (os/monitor/os_monitorfilters.h) describes the arguments, which may be
-    // null. a_usesModelDevices is "true" or "false". If a_result isn't null, a scanner is set up,
-    // and *a_result receives its <devicelist>, or null if no scanner was found. The caller frees
+    // Changes which scanners of this model the users have chosen, or sets up a new scanner.
+    // OsChangeFilter and OsFilterChange (os/monitor/os_monitorfilters.h) describe the arguments,
+    // which may be null. a_usesModelDevices is "true" or "false".
+    //
+    // *a_result receives the <devicelist> of a scanner that was set up, or null. The caller frees
     // this text with OsMemFree, even if the function returns a failure.
     EOSSTS MonitorConfigureSet(const char* a_devices, const char* a_pairingId,
                                const char* a_usesModelDevices, char** a_result,
@@ -211,24 +198,17 @@ public:
     // Reads the description of a USB device. a_devid is its id in OpenUSB, and a_handle is ignored.
     EOSSTS GnuGetInfo(unsigned long long a_handle, unsigned long long a_devid, OsUsbInfo* a_info);
 
-    // Returns 1 if a scanner answers at a_host, else 0. a_tls specifies whether to encrypt the
-    // connection. *a_found receives whether the connection was encrypted, and a_address the IPv4
-    // address of the host. Both may be null. If a_lockPortOut is 0, the default port is used.
-    // a_lockPortIn is ignored. If a_retries or a_milliseconds is 0, returns 1 without a check.
+    // Like OsPingScanner, but returns 1 if the scanner answers, else 0. a_lockPortIn is ignored.
     static int Ping(const char* a_host, int a_lockPortOut, int a_lockPortIn, int a_retries,
                     int a_milliseconds, EOSSOCKETTLS* a_found, char* a_address, unsigned a_size,
                     bool a_logsFailure, EOSSOCKETTLS a_tls, const char* a_spare = nullptr);
-    // Returns 1 if a process uses a scanner whose lock file is in a_folder, else 0. a_folder is the
-    // "device" folder of a model. Returns -1 if there is no such folder.
+    // See OsIsAnyScannerInUse.
     static int IsBusy(const char* a_folder);
-    // Returns true if a program is running that sets up scanners (a_mask is 1) or removes the
-    // software (a_mask is 2). With 3, both are checked. *a_pid receives the id of the process;
-    // a_pid may be null.
+    // See the function OsIsInstallerRunning.
     static bool IsInstallerRunning(int a_mask, unsigned long long* a_pid);
-    // Returns 0 if the driver searches for its scanner itself. Returns 1 if the driver uses the
-    // scanner service, but the service isn't running, and 2 if the service is running. a_wia is
-    // ignored. *a_isNotExcluded receives false if the model can't use the scanner service (see
-    // OsUsesScannerService). a_isNotExcluded may be null.
+    // Returns whether the driver uses the scanner service, and whether the service is running, as
+    // an EOSSCANNERSERVICE. OsUsesScannerService describes *a_isNotExcluded; a_isNotExcluded may be
+    // null. a_wia is ignored.
     static unsigned IsVuScannerServiceAvailable(bool a_wia, bool* a_isNotExcluded);
     // Starts the scanner service for this user if it isn't running.
     static void StartVuscannerserviceDesktop();
@@ -238,10 +218,10 @@ public:
     // Returns the path of the file that contains the identifier of this computer. The path is valid
     // until the next call on the same thread.
     static char* GetPcidFilePath();
-    // Identifies the scanner at a_host, which is a name or an address. a_text receives a <device>
-    // element with the model and the address of the scanner. It receives an empty text if no
-    // scanner answers, or if the scanner's model isn't installed. If a port is null, empty or "0",
-    // the default port of the model is used.
+    // Identifies the scanner at a_host, which is a name or an address (see
+    // OsFindNetworkScannerXml). a_text receives a <device> element, or an empty text if no
+    // supported scanner was found. If a port is null or empty, the default port of the model is
+    // used.
     void DiscoverStaticipModel(const char* a_host, const char* a_lockPortOut,
                                const char* a_lockPortIn, const char* a_eventPortIn, char* a_text,
                                unsigned a_size);
@@ -254,7 +234,7 @@ public:
                                      unsigned a_length);
     static bool SsidNameSetFromName(OsUsbSsidName* a_ssid, const char* a_name);
     static bool SsidNameSetFromHex(OsUsbSsidName* a_ssid, const char* a_hex);
-    // Looks up the address of a host. Returns 0, or 1 if the host is unknown.
+    // Looks up the address of a host. Returns 0, or 1 after a failure.
     static int DnsLookup(const char* a_host, char* a_address, unsigned a_size);
     // Not supported on this platform: always returns 1 and an empty name.
     static unsigned GetDnsName(const char* a_host, EOSUSBWIRE a_wire, const char* a_address,
@@ -265,7 +245,7 @@ public:
     static bool IsFileFlagSessionAware() { return false; }
 
 private:
-    // Only the members that the mode needs are set.
+    // m_impl and m_monitor are null if the mode doesn't need them.
     std::unique_ptr<COsUsbImpl> m_impl;        // the transport
     std::unique_ptr<COsMonitor> m_monitor;     // the monitor
     std::unique_ptr<OsUsbPnpEntry> m_pnpEntry; // this object's entry in pnp.list

@@ -6,9 +6,9 @@
 #include "os/usb/os_cosusbimpl.h"
 
 // Registers OnUsbEvent, which OpenUSB calls when a USB device was plugged in or removed.
-// openusb_set_event_callback waits for a running callback, and OnUsbEvent waits for m_lock, which
-// this thread holds. To prevent a deadlock, OnUsbEvent ignores all events until m_isListening is
-// set.
+//
+// This waits for a running OnUsbEvent, which needs m_lock. To prevent a deadlock, OnUsbEvent
+// ignores all events until m_isListening is set.
 void COsUsbImpl::StartConnectionEvents()
 {
     if (!m_isListening) {
@@ -66,9 +66,9 @@ void COsUsbImpl::OnConnectionLost(const OsUsbPort* a_failedPort)
     }
 }
 
-// Opens the scanner again after a failed transfer. The device may still be plugged in, for example
-// if the cable is bad or the scanner had an internal error. Then USB_ATTACH is never reported. So
-// if no removal is reported within a second, this function reconnects the scanner itself.
+// Opens the scanner again after a failed transfer, unless its removal is reported within a second.
+// The device may still be plugged in, for example after an internal error of the scanner.
+// USB_ATTACH is then never reported.
 void COsUsbImpl::ReopenAfterFailedTransfer()
 {
     const openusb_devid_t devid = m_devid;
@@ -83,8 +83,7 @@ void COsUsbImpl::ReopenAfterFailedTransfer()
     }
 }
 
-// Opens the scanner again after it was plugged in. Ignores other devices, even if they are of the
-// same model.
+// Opens the scanner again after it was plugged in. Ignores other devices (see IsCurrentScanner).
 void COsUsbImpl::OnDeviceAttached(openusb_devid_t a_devid)
 {
     {
@@ -99,7 +98,7 @@ void COsUsbImpl::OnDeviceAttached(openusb_devid_t a_devid)
 }
 
 // Locks the scanner, opens it again and notifies the device library. At the end, unlocks the
-// scanner, unless a_keepsLock is true or the device library has locked it, too.
+// scanner, unless it must remain locked, for example because a_keepsLock is true.
 EOSSTS COsUsbImpl::Reconnect(bool a_keepsLock)
 {
     unsigned opening = 0;

@@ -13,9 +13,8 @@
 // Lock order: the locks of the device library, T, then the locks of the device list, the port or
 // the callbacks, then the lock of the log.
 //
-// Values that all threads must see immediately are atomic. For example, a thread that detects a
-// lost connection sets m_isConnectionLost before it acquires T. Threads that wait for the scanner
-// with T (see Sleep) then notice this and give up.
+// A thread that detects a lost connection sets m_isConnectionLost before it acquires T. Threads
+// that wait for the scanner with T (see Sleep) then give up.
 //
 // Transfers don't acquire T. Each transfer holds a reference to the port and is counted in
 // m_runningTransfers, so that Close can wait for its end. No thread waits for the end of another

@@ -104,10 +104,11 @@ EOSSTS COsUsbImpl::ExecuteRequest(const IoctlRequest& a_request, unsigned* a_tra
     return LogFailure("Unrecognized a_eosusbioctl", a_request.row.code);
 }
 
-// Transfers data. For network scanners, the device library can specify a number of attempts. Each
-// attempt after the first uses a new connection. If the number is negative, nothing is transferred.
-// If the previous read has left unread data, there is only one attempt, because this data is lost
-// with the connection.
+// Transfers data. For network scanners, the device library can specify a number of attempts. If
+// this number is negative, nothing is transferred.
+//
+// Each further attempt uses a new connection. So if the previous read has left unread data, there
+// is only one attempt, because this data would be lost.
 EOSSTS COsUsbImpl::TransferWithRetries(const IoctlRequest& a_request, unsigned* a_transferred)
 {
     const auto attempts = static_cast<int32_t>(m_settings[a_request.row.pipe].retry.load());

@@ -116,7 +116,7 @@ EOSSTS COsUsbImpl::DeviceLock(int a_timeoutMs)
     }
     const std::shared_ptr<OsUsbPort> port = GetPort();
     if (port == nullptr) {
-        return OS_STS_SUCCESS; // the scanner is being opened, and LockAndOpenPort will claim it
+        return OS_STS_SUCCESS; // LockAndOpenPort claims the scanner after opening the port
     }
     status = ClaimScanner(*port);
     if (status != OS_STS_SUCCESS) {
@@ -125,9 +125,9 @@ EOSSTS COsUsbImpl::DeviceLock(int a_timeoutMs)
     return status;
 }
 
-// Reserves the scanner for this process. In the network, OsUsbPort::Claim does this: it requests
-// the scanner's own lock and connects the pipes. Over USB, Claim only reserves the interface, so
-// this function then requests the scanner's own lock, if the scanner has pipes for this.
+// Reserves the scanner for this process. In the network, OsUsbPort::Claim also requests the
+// scanner's own lock. Over USB, this function requests that lock, if the scanner has pipes for
+// this.
 EOSSTS COsUsbImpl::ClaimScanner(OsUsbPort& a_port)
 {
     m_isClaiming = true;
@@ -141,8 +141,8 @@ EOSSTS COsUsbImpl::ClaimScanner(OsUsbPort& a_port)
     return status;
 }
 
-// Returns true for a USB scanner that this process hasn't locked. If another thread is locking the
-// scanner at the moment, waits until that thread has claimed the interface.
+// Returns true for a USB scanner that this process hasn't locked. Waits while another thread claims
+// the interface.
 bool COsUsbImpl::IsUnlockedUsbScanner()
 {
     if (m_isNetworkScanner) {
@@ -152,9 +152,8 @@ bool COsUsbImpl::IsUnlockedUsbScanner()
     return m_lockCount == 0;
 }
 
-// Returns true if events of a USB scanner can be read now. This isn't possible while another
-// process uses the scanner. Such a process first locks the lock file. If this function finds the
-// file locked, it releases the interface, for which the other process is waiting.
+// Returns true if events of a USB scanner can be read now. If another process has locked the lock
+// file, releases the interface, for which that process is waiting.
 bool COsUsbImpl::CanReadEvents()
 {
     const OsGuard guard(m_lock);

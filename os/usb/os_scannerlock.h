@@ -10,9 +10,8 @@
 
 #include "os/usb/os_usbport.h"
 
-// Requests and releases the scanner lock. The description of the scanner's pipes is only requested
-// with the first lock, and is then stored. So a transport must use the same object for all its
-// locks.
+// The description of the scanner's pipes is normally requested only with the first lock, and is
+// then stored. So a transport must use the same object for all its locks.
 //
 // Any thread may call CreateLockTask, GetId and SetId. The other functions must not be called by
 // two threads at the same time.
@@ -25,8 +24,8 @@ public:
     // Requests the lock over the lock pipes of a_port. If the scanner is busy or waking up, or
     // closes the connection, waits a second and tries again, but only a limited number of times.
     //
-    // a_connect must connect the lock pipes; it is called before each attempt. a_disconnect must
-    // disconnect them; it is called before each pause. Both are only needed for network scanners.
+    // a_connect must connect the lock pipes before each attempt, and a_disconnect must disconnect
+    // them before each pause. Both are only needed for network scanners.
     //
     // Returns OS_STS_BUSY if the scanner was still busy at the last attempt, OS_STS_NOTOWNER if it
     // serves another computer, and OS_STS_DISCONNECTED if the connection was lost or the scanner is

@@ -16,10 +16,11 @@ public:
     OsUsbCable& operator=(const OsUsbCable&) = delete;
 
     // Opens the device a_info->devid and claims its interface. The other members of a_info receive
-    // the description of the device. a_pipes contains the requested pipes. If the scanner sends
-    // events on a bulk pipe, the entry of this pipe in a_pipes is moved to the index
-    // OS_USBPIPE_INTERRUPT. a_maxTransferSize is the maximum size of one transfer in bytes; 0 means
-    // the maximum of the device.
+    // the description of the device. a_maxTransferSize is the maximum size of one transfer in
+    // bytes; 0 means the maximum of the device.
+    //
+    // a_pipes contains the requested pipes. If the scanner sends events on a bulk pipe, the entry
+    // of this pipe is moved to the index OS_USBPIPE_INTERRUPT.
     EOSSTS Open(const OsUsbOpen& a_request, unsigned a_maxTransferSize, OsUsbInfo* a_info,
                 OsUsbPipes* a_pipes);
 

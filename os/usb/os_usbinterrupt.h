@@ -16,8 +16,8 @@ public:
     // was no event, and OsUsbInterrupt calls this function again.
     virtual EOSSTS ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read) = 0;
     // Returns the number of consecutive lost connections after which OsUsbInterrupt stops reading
-    // events. 0 means that it never stops, because the transport reconnects USB scanners by itself.
-    // A negative number means that it reads no events at all.
+    // events. 0: it never stops, because the transport reconnects USB scanners by itself. A
+    // negative number: it reads no events at all.
     virtual int GetMaxConnectionLosses() const = 0;
     virtual void CancelEventRead() = 0;
     virtual bool IsOnline() const = 0; // connected, and ready to send events

@@ -42,7 +42,7 @@ enum EOSUSBPIPEFLAGS : unsigned {
     OS_USBPIPEFLAGS_BULKINTERRUPT = 16,
     OS_USBPIPEFLAGS_REMOVEFROMWINDOWS = 32,
     OS_USBPIPEFLAGS_REMOVEFROMNET = 64,
-    OS_USBPIPEFLAGS_OPENUSBRESET = 128, // the interface is reset when it is opened
+    OS_USBPIPEFLAGS_OPENUSBRESET = 128, // the interface may be reset when it is opened
     OS_USBPIPEFLAGS_LAST = 129,
 };
 

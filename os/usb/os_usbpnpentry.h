@@ -26,7 +26,7 @@ public:
     // Returns the serial numbers that pnp.list contained when it was last read. Each is followed by
     // a NUL, and an empty one ends the list.
     EOSSTS GetSerialNumbers(char* a_buffer, unsigned a_size);
-    // See COsUsb::IsResourceAvailable.
+    // See COsUsbPnpList::IsResourceAvailable.
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);
 
 private:

@@ -8,17 +8,15 @@
 // The pipes to open. The index is the EOSUSBPIPE; unused entries are zero.
 using OsUsbPipes = std::array<OsUsbPipeEntry, 14>;
 
-// The pipes of an open scanner. Any thread may start transfers, but each pipe handles only one at a
-// time. A thread must keep this object alive during its transfer, so that the scanner stays open
-// until the last transfer has ended.
+// The pipes of an open scanner. Any thread may start a transfer, but each pipe handles only one at
+// a time. Keep this object alive during a transfer, so that the scanner stays open.
 class OsUsbPort {
 public:
     virtual ~OsUsbPort() = default;
 
-    // Transfer data on a pipe. *a_read and *a_written are also set after a failure.
-    // OS_STS_DISCONNECTED means that the scanner was disconnected. If a_timeoutMs is 0, there is
-    // no time limit. If a_returnsPartialData is true, a read from a network scanner ends as soon as
-    // any data has arrived.
+    // Transfer data on a pipe. *a_read and *a_written are also set after a failure. If a_timeoutMs
+    // is 0, there is no time limit. If a_returnsPartialData is true, a read from a network scanner
+    // ends as soon as any data has arrived.
     virtual EOSSTS Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
                         unsigned a_timeoutMs, bool a_returnsPartialData) = 0;
     virtual EOSSTS Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size,
