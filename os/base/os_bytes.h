@@ -1,7 +1,5 @@
-// Reads and writes unsigned integers in little-endian byte order, as files and other processes
-// expect them. The address needn't be aligned. Name the type explicitly, as in
-// OsWriteLittleEndian<uint32_t>(buffer, value). The number of bytes then doesn't depend on the type
-// of the value.
+// Reads and writes unsigned integers in little-endian byte order. The address needn't be aligned.
+// Name the type explicitly: OsWriteLittleEndian<uint32_t>(buffer, value).
 
 #pragma once
 

@@ -1,14 +1,14 @@
-// Controls when a thread of the library can be cancelled with pthread_cancel: only while it waits.
-// At all other times cancellation is disabled. Otherwise a cancelled thread could leave a file, a
-// lock or a list half changed, and a cancellation inside a destructor would terminate the process.
+// Controls when a thread can be cancelled with pthread_cancel. Threads of the library can be
+// cancelled only while they wait, or while they call external code that may hang. At any other
+// time, a cancellation could leave data half changed.
 
 #pragma once
 
 #include <poll.h>
 
-// Allows the calling thread to be cancelled while this object exists. Create such an object around
-// each wait, and around calls of external code that may hang, such as a device library. It has no
-// effect while an OsBlockCancelScope exists in the thread.
+// Allows the calling thread to be cancelled while this object exists, unless the thread also has an
+// OsBlockCancelScope. Create such an object around waits, and around calls of external code that
+// may hang.
 class OsAllowCancelScope {
 public:
     OsAllowCancelScope();
@@ -27,10 +27,8 @@ void OsExitThreadIfCancelled();
 // Calls poll(). The calling thread can be cancelled while it waits.
 int OsPollCancellable(pollfd* a_descriptors, nfds_t a_count, int a_milliseconds);
 
-// Prevents the cancellation of the calling thread while this object exists, even during waits. This
-// is needed in two places: while an object is being deleted, because its destructor may wait for
-// other threads; and in the functions that the host process calls, because the host process may
-// cancel its threads at any time.
+// Prevents the cancellation of the calling thread while this object exists, even during waits. Use
+// this class while an object is being deleted, and in functions that the host process calls.
 class OsBlockCancelScope {
 public:
     OsBlockCancelScope();

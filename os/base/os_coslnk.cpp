@@ -197,9 +197,8 @@ void COsLnkImpl::Remove(const void* a_key, bool a_all, bool a_lock)
     }
 }
 
-// Does nothing if the list isn't locked, because callers call Unlock after each GetFirstAndLock,
-// even if GetFirstAndLock has rejected its arguments and hasn't locked the list. Doesn't check
-// which thread has locked the list.
+// Does nothing if the list isn't locked. Callers call Unlock after each GetFirstAndLock, even if
+// GetFirstAndLock has rejected its arguments and hasn't locked the list.
 void COsLnkImpl::Unlock()
 {
     if (m_lock.IsHeld()) {

@@ -11,9 +11,9 @@ OS_EXPORT int OsLnkCompareCallback(const void* a_first, const void* a_second, un
 
 class COsLnkImpl;
 
-// A list of records of a_elementSize bytes, protected by one lock. The list contains copies of the
-// records. The functions return pointers into the list: use them only while the list is locked, and
-// not after the record was removed. The lock isn't recursive.
+// A list of copies of records, protected by a lock that isn't recursive. The functions return
+// pointers into the list. Use them only while the list is locked, and only until the record is
+// removed.
 //
 // To iterate, use OsLockedLnkRange. Or call GetFirstAndLock, then GetNext until it returns null,
 // then Unlock. Call Unlock even if the list is empty.
@@ -40,18 +40,16 @@ public:
     bool Add(const void* a_data, const void* a_after = nullptr, bool a_newHead = false);
     void* AddAndLock(const void* a_data, const void* a_after, bool a_lock, bool a_newHead);
     // Returns the first record, or null if the list is empty. a_function, a_file and a_line name
-    // the caller for debugging and must be set. Pass a_lock = false if the list is already locked.
-    // If a_lock is false although the list isn't locked, an error is logged, unless a_warn is
-    // false.
+    // the caller and must be set. Pass a_lock = false if the list is already locked. With a_warn =
+    // false, a missing lock isn't logged as an error.
     void* GetFirstAndLock(const char* a_function, const char* a_file, int a_line,
                           bool a_lock = true, bool a_warn = true);
     void* GetNext(const void* a_element);
     // Returns the first record that matches *a_key, or null. The list is locked only if a record is
     // returned.
     void* FindAndLock(const char* a_function, const char* a_file, int a_line, const void* a_key);
-    // Removes a record. If a_key is the address of a record in the list, removes that record;
-    // otherwise removes the first record that matches *a_key. With a_all = true, removes all
-    // records of the list and ignores a_key. Pass a_lock = false if the list is already locked.
+    // Removes the record with the address a_key, or otherwise the first record that matches *a_key.
+    // With a_all = true, removes all records. Pass a_lock = false if the list is already locked.
     void Remove(const void* a_key, bool a_all, bool a_lock);
     void Unlock();
     bool IsEmpty();

@@ -1,5 +1,5 @@
-// The functions of COsLog, which call COsLogImpl. If COsLogImpl couldn't be created, they do
-// nothing and return default values. They can't log that error, since there is no log.
+// The functions of COsLog, which call COsLogImpl. If there wasn't enough memory for a COsLogImpl,
+// nothing is logged.
 
 #include "os/base/os_coslog.h"
 

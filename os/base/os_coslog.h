@@ -11,9 +11,8 @@
 #include "os/base/os_global.h"
 #include "os/base/os_status.h"
 
-// The name of this source file in log lines. The build defines OS_SOURCE for the sources of the
-// library; the names are listed in os/log_names.cmake. Tests, and programs that use the library,
-// log with the names of their own files.
+// The name of this source file in log lines. For the sources of the library, the build defines
+// OS_SOURCE (see os/log_names.cmake).
 #ifndef OS_SOURCE
 #define OS_SOURCE __BASE_FILE__
 #endif
@@ -21,22 +20,21 @@
 // The type of a log line. It decides whether the line is written, and whether it is flushed to the
 // disk. "Only while debugging" means that the debug level isn't 0.
 enum EOSLOGFLAG : unsigned {
-    OS_LOGFLAG_ERROR = 1,       // always written, and flushed to the disk
+    OS_LOGFLAG_ERROR = 1,       // error; flushed to the disk
     OS_LOGFLAG_TRACE = 2,       // start of an operation; only while debugging
     OS_LOGFLAG_DEBUG = 4,       // other details; only while debugging
     OS_LOGFLAG_DATA = 8,        // exchanged data; only while debugging
     OS_LOGFLAG_FLUSH = 16,      // ordinary line that is flushed to the disk
     OS_LOGFLAG_FIND = 32,       // failed lookups of settings; only if GetDebugFind()
     OS_LOGFLAG_SEVERE = 64,     // error that should never happen; flushed to the disk
-    OS_LOGFLAG_EXCHANGE = 128,  // tasks, replies and thread names; only while debugging
+    OS_LOGFLAG_EXCHANGE = 128,  // tasks and replies, among others; only while debugging
     OS_LOGFLAG_MEMORY = 256,    // heap memory that is allocated or freed
     OS_LOGFLAG_PAGES = 0x1100,  // memory pages that are mapped or unmapped
     OS_LOGFLAG_FOREIGN = 0x8000 // flag for memory that another module owns
 };
 
-// Returns the debug level of the log, or 0 if there is no log. The level is checked before each log
-// line. Inside the library the function is therefore inline and only reads a variable. Other
-// programs call the exported function.
+// Returns the debug level of the log, or 0 if there is no log. Inside the library, the function is
+// inline, because it is called for most log lines.
 #ifdef SCANCORE_INSIDE
 extern std::atomic<unsigned> g_logLevel;
 OS_EXPORT __attribute__((used)) inline unsigned OsLogLevel()
@@ -49,8 +47,8 @@ OS_EXPORT unsigned OsLogLevel();
 
 class COsLogImpl;
 
-// Writes lines to the log file. Code logs through the OS_LOG macros below, which use the global
-// object g_poslog. All functions can be called from any thread.
+// Writes lines to the log file. Several threads can log at the same time. Code logs through the
+// OS_LOG macros below, which use the global object g_poslog.
 class OS_EXPORT COsLog {
 public:
     // Logging is turned off if a_logFile is empty. a_uniqueName isn't used.
@@ -60,9 +58,8 @@ public:
     COsLog(const COsLog&) = delete;
     COsLog& operator=(const COsLog&) = delete;
 
-    // Write one line. a_file and a_line are the source file and line, and a_flag is an EOSLOGFLAG.
-    // Unlike the OS_LOG macros, these functions write debug lines even if the debug level is 0.
-    // Errors are ignored: these functions throw no exceptions and don't change errno.
+    // Write one line. a_flag is an EOSLOGFLAG. Unlike the OS_LOG macros, these functions write
+    // debug lines even if the debug level is 0. They throw no exceptions and don't change errno.
     void Message(const char* a_file, int a_line, unsigned a_flag, const char* a_format, ...)
         __attribute__((format(printf, 5, 6)));
     void MessageList(const char* a_file, int a_line, unsigned a_flag, const char* a_format,
@@ -72,9 +69,9 @@ public:
     // a_filter is null, the current one is kept. If a_logFile is empty, only turns logging off.
     //
     // a_filter contains parts of the names of source files, separated by spaces. Only lines of
-    // source files whose names contain one of these parts are written. A part with a "~" before it
-    // excludes source files instead. The words "twain", "wire" and "xml" each stand for a group of
-    // source files. Lines of type OS_LOGFLAG_ERROR are always written.
+    // these files are written. A part with a "~" before it excludes files instead. The words
+    // "twain", "wire" and "xml" each stand for a group of files. The filter doesn't apply to lines
+    // of type OS_LOGFLAG_ERROR.
     //
     // a_dsState is the variable that contains the state of the TWAIN data source (see GetDsState).
     // It must exist as long as the log. If a_dsState is null, the current variable is kept.
@@ -83,8 +80,7 @@ public:
     void Flush();
 
     // The debug level, and the options that its bits turn on (see OS_LOGLEVEL_... in
-    // os_coslogimpl.h). Most options are turned on only by the constructor and by Setup, not by
-    // SetDebugLevel.
+    // os_coslogimpl.h). SetDebugLevel doesn't turn on most of these options.
     unsigned GetDebugLevel() const { return OsLogLevel(); }
     void SetDebugLevel(unsigned a_debugLevel);
     bool GetDebugFind() const;
@@ -136,8 +132,8 @@ OS_EXPORT void OsLogMessage(const char* a_file, int a_line, unsigned a_flag, con
                             ...) __attribute__((format(printf, 4, 5)));
 
 // Format text like snprintf; LogSStrCatf appends the text to a_destination. Return the length of
-// the complete string. If the text doesn't fit, it is cut and -1 is returned. These functions are
-// for the code of the log itself: they write errors to standard error, not to the log.
+// the complete string, or -1 if the text was cut. Only for the code of the log itself, because
+// errors are written to standard error.
 int LogSStrCatf(char* a_destination, size_t a_size, const char* a_format, ...)
     __attribute__((format(printf, 3, 4)));
 int LogSStrPrintf(char* a_destination, size_t a_size, const char* a_format, ...)

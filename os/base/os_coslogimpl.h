@@ -22,7 +22,7 @@ enum : unsigned {
     OS_LOGLEVEL_PRESERVE = 0x2,     // COsLog::Setup doesn't empty an existing file
     OS_LOGLEVEL_FLUSH = 0x4,        // each line is flushed to the disk
     OS_LOGLEVEL_DATAONLY = 0x10,    // only errors and OS_LOGFLAG_DATA
-    OS_LOGLEVEL_NOCOUNTERS = 0x20,  // numbers, times and errno are 0, to compare logs
+    OS_LOGLEVEL_NOCOUNTERS = 0x20,  // line counter, time and errno are 0, to compare logs
     OS_LOGLEVEL_MEMORYONLY = 0x40,  // only errors and memory operations
     OS_LOGLEVEL_DUMP = 0x100,       // labels and settings are written to text files
     OS_LOGLEVEL_FIND = 0x400,       // OS_LOGFLAG_FIND is logged
@@ -31,9 +31,8 @@ enum : unsigned {
     OS_LOGLEVEL_NETXFER = 0x4000, // data on network connections is logged
 };
 
-// The path of the log file and the filter for the names of source files. An object is never changed
-// while threads use it. Instead, COsLogImpl::ChangeSettings creates a new object, and a thread that
-// is writing a line continues with the old object.
+// The path of the log file and the filter for the names of source files. Threads use this object
+// without a lock, so it never changes: COsLogImpl::ChangeSettings replaces it by a changed copy.
 struct OsLogSettings {
     std::string path;
     std::string filter;
@@ -84,6 +83,7 @@ public:
     std::atomic<bool> m_areFailedLookupsLogged{false};
     std::atomic<bool> m_isErrorsOnly{false};
     std::atomic<bool> m_isFlushing{false};
+
     std::atomic<int> m_isDisabled{0}; // if not 0, nothing is written
     std::atomic<int> m_assertMode{0}; // see COsLog::EnableAssert
     std::atomic<unsigned char*> m_dsState{&m_defaultDsState};
@@ -92,9 +92,9 @@ public:
     static constexpr unsigned char ms_notTwain = 9;
 
 private:
-    // The number of slots. A slot is an OsLogLine in which a thread formats its log lines. Each
-    // thread that logs keeps its slot until it ends. If running threads use all slots, the lines of
-    // other threads are lost.
+    // The number of slots. Each thread that logs formats its lines in its own slot, an OsLogLine,
+    // which it keeps until it ends. If running threads use all slots, the lines of other threads
+    // are lost.
     static constexpr size_t ms_slotCount = 64;
 
     // Sets the debug level, and the options that its bits turn on.
@@ -129,7 +129,7 @@ private:
 
     std::shared_ptr<void> m_collector; // collects lines of other processes (os/channel)
 
-    std::atomic<bool> m_isNewFile{true};            // the next line first empties the file
+    std::atomic<bool> m_isNewFile{true};            // the next line starts a new log file
     std::atomic<bool> m_mustCheckDebugFolder{true}; // the next line checks TAV_DEBUGDIR
     std::atomic<bool> m_hasFolder{false};           // the folder of the log file exists
     std::atomic<long> m_lastLineNumber{-1};         // number of the last line

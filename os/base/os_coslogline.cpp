@@ -60,9 +60,8 @@ std::string_view NormalizeSourceName(const char* a_file, char* a_out, size_t a_s
     return {a_out, name.size()};
 }
 
-// Opens a log file for appending; creates it if it doesn't exist. Programs of all users must be
-// able to write to the file. The umask of the host process could prevent that and must not be
-// changed here, so fchmod sets the permissions.
+// Opens a log file for appending. If the file doesn't exist, creates it and lets all users write to
+// it, regardless of the umask of the host process.
 OsFd OpenToAppend(const std::string& a_path)
 {
     // s_fallbackPath is in /tmp, where any user can create a link to another file: don't follow
@@ -92,9 +91,8 @@ void CreateParentFolders(const std::string& a_filePath, mode_t a_mode)
     }
 }
 
-// Changes when all threads must search for their slots again: after a fork, because a thread has a
-// new id in the child process, and when a log is created, because the new log may have the address
-// of a deleted one.
+// Changes when all threads must search for their slots again: when a log is created, and after a
+// fork, because a thread has a new id in the child process.
 std::atomic<unsigned> s_slotGeneration{1};
 // The slot of the calling thread: the OsLogLine in which the thread formats its log lines. It is
 // stored here so that GetSlot needn't search for it for each line.
@@ -284,9 +282,9 @@ void COsLogImpl::FormatAndWriteLine(int a_fd, OsLogLine& a_slot, const char* a_f
     write(s_longText, header + length);
 }
 
-// Returns whether the folder of the log file exists. If not, the log writes no lines until other
-// code has created the folder. After that, the function always returns true without checking again.
-// If the folder is deleted later, OpenLogOrFallback creates it again.
+// Returns whether the folder of the log file exists. Until other code has created it, no lines are
+// written. After that, the function always returns true, and OpenLogOrFallback recreates the folder
+// if necessary.
 bool COsLogImpl::LogFolderExists(const std::string& a_logPath)
 {
     if (!m_hasFolder) {
@@ -299,7 +297,7 @@ bool COsLogImpl::LogFolderExists(const std::string& a_logPath)
 }
 
 // If the environment variable TAV_DEBUGDIR names a folder, continues the log in a new file there.
-// The name of the file is the current time, so each run of the program gets its own log file.
+// The name of the file is the current time.
 void COsLogImpl::SwitchToDebugFolder(const OsTimeRecord& a_time)
 {
     const char* folder = std::getenv("TAV_DEBUGDIR");
@@ -311,9 +309,8 @@ void COsLogImpl::SwitchToDebugFolder(const OsTimeRecord& a_time)
     ChangeSettings([&](OsLogSettings& a_settings) { a_settings.path = path; });
 }
 
-// Tries again to open the log file after OpenToAppend has failed. First creates the folder of the
-// file again, because the folder may have been deleted. If the file still can't be opened,
-// continues the log in s_fallbackPath. If s_fallbackPath can't be opened either, turns logging off.
+// Called if the log file can't be opened. Creates the folder of the file again and retries, then
+// continues the log in s_fallbackPath. If that fails, too, turns logging off.
 OsFd COsLogImpl::OpenLogOrFallback(const std::string& a_logPath)
 {
     if (errno == EMFILE || errno == ENFILE) {

@@ -46,9 +46,11 @@ std::string ExpandFilterAliases(std::string_view a_filter)
     return filter;
 }
 
-// If a path starts with an environment variable, as in "@HOME@/tav.log", replaces the variable by
-// its value, or by "." if it isn't set. Otherwise copies the path unchanged and returns false, even
-// if the path contains an "@", because the names of home folders may contain this character.
+// Replaces an environment variable at the beginning of a path, as in "@HOME@/tav.log", by its
+// value, or by "." if it isn't set.
+//
+// If the path doesn't start with "@", copies it unchanged and returns false. An "@" at another
+// position doesn't matter, because the names of home folders may contain this character.
 bool ExpandEnvVariable(std::string_view a_path, std::string* a_expanded)
 {
     const size_t end = a_path.rfind('@');
@@ -185,8 +187,8 @@ void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char*
             a_settings.SetFilter(ExpandFilterAliases(a_filter));
         }
     });
-    // If m_isNewFile is true, the next line that any thread logs empties the log file. So set
-    // m_isNewFile only after the path has changed. Otherwise the old file could be emptied.
+    // Set m_isNewFile only after the path has changed. Otherwise another thread that logs a line
+    // could empty the old file.
     m_isNewFile = a_logFile != nullptr && (m_isNewFile || newPath != oldPath);
     m_isDisabled = 0;
     ApplyDebugLevel(a_debugLevel);

@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <sched.h>
 
-// A spin lock. Use it only for short sections, because threads that wait for it keep a processor
-// busy. It isn't recursive. OsSpinLock is the same lock with declarations for clang's thread safety
+// A spin lock, which isn't recursive. Use it only for short sections, because threads that wait for
+// it keep a processor busy. OsSpinLock is the same lock with declarations for clang's thread safety
 // analysis.
 class OsRawSpinLock {
 public:

@@ -245,8 +245,6 @@ EOSSTS COsTime::GetTimeFromLexiconString(const char* a_text, OsTimeRecord* a_rec
     return OS_STS_SUCCESS;
 }
 
-// a_text is the response of a time server. It ends with the difference between the server's clock
-// and the local clock, such as "+12.345s". *a_record receives the time of the server's clock.
 EOSSTS COsTime::ParseNetworkTime(char* a_text, OsTimeRecord* a_record)
 {
     if (a_text == nullptr || a_text[0] == 0 || LogIfNull(a_record)) {

@@ -10,7 +10,7 @@
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
-// A date and time. Files and records contain the 16 bytes of this structure as they are.
+// A date and time. Exported functions use this structure, so its layout must not change.
 struct OsTimeRecord {
     uint16_t year;
     uint16_t month;     // 1 to 12
@@ -34,8 +34,8 @@ public:
     ~COsTime();
 
     // Calls a_callback periodically on a separate thread, until the callback returns a status other
-    // than OS_STS_SUCCESS or TimerStop is called. a_milliseconds is the time between two calls.
-    // Each object has only one timer. TimerStop doesn't wait for a call that is still running.
+    // than OS_STS_SUCCESS or TimerStop is called. Each object has only one timer. TimerStop doesn't
+    // wait for a call that is still running.
     EOSSTS TimerStart(int a_milliseconds, Callback a_callback, void* a_arg);
     EOSSTS TimerStop();
     int TimerStatus(); // 2 while the timer is running, else 1
@@ -68,9 +68,9 @@ public:
                                   int a_size);
     // Reads a time in the form "YYYY/MM/DD hh:mm:ss" or "YYYY/MM/DD hh:mm:ss.mmm".
     static EOSSTS GetTimeFromLexiconString(const char* a_text, OsTimeRecord* a_record);
-    // Calculates the current time in UTC from the response of a time server. The response ends with
-    // the offset from the local clock, such as "+12.345s". Fractions of a second are ignored.
-    // Changes a_text.
+    // Calculates the current time in UTC from the response of a time server, which ends with the
+    // offset from the local clock, such as "+12.345s". Ignores fractions of a second. Changes
+    // a_text.
     static EOSSTS ParseNetworkTime(char* a_text, OsTimeRecord* a_record);
     // Not available on this platform: always fails.
     static EOSSTS GetNetworkTime(OsTimeRecord* a_record, const char* a_server);

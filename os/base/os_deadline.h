@@ -18,9 +18,8 @@ public:
         return OsDeadline(a_timeoutMs == 0 ? ms_noLimit : a_timeoutMs);
     }
 
-    // Returns how many milliseconds the caller may wait before it calls this function again. This
-    // is the remaining time, but at most a second, so that the caller regularly checks whether it
-    // has to stop. Returns 0 when the time is over.
+    // Returns the remaining time in milliseconds, but at most a second, so that the caller
+    // regularly checks whether it has to stop. Returns 0 when the time is over.
     int GetWaitMs() const;
 
 private:

@@ -10,7 +10,7 @@
 
 mode_t OsGetSharedFileMode()
 {
-    // A mode of 0 would create files that no program can open, so the default is used instead.
+    // Files with the mode 0 would be useless, so use the default instead.
     constexpr long everybody = 0777;
     const long mode = OsGetCfgLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, everybody);
     return static_cast<mode_t>(mode == 0 ? everybody : mode);

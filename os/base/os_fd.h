@@ -59,28 +59,23 @@ inline bool OsWriteAll(int a_fd, const void* a_data, size_t a_count)
     return true;
 }
 
-// Returns whether a_path is in a shared folder. This is the case if a_path contains the configured
-// root path, such as /var/morva, at any position. The programs of all users can read and write the
-// files in shared folders.
+// Returns whether a_path is in a shared folder, that is, whether a_path contains the configured
+// root path, such as /var/morva.
 bool OsIsInSharedFolder(std::string_view a_path);
 // Returns the permissions of the files and folders that the programs of all users share.
 mode_t OsGetSharedFileMode();
-// Gives the open file a_fd the permissions that OsGetSharedFileMode returns. a_path is the path of
-// the file. Does nothing if the file isn't in a shared folder (see OsIsInSharedFolder).
-//
-// Exception: if the file is a .buttons file that belongs to root, other users never get write
-// permissions (see OsIsButtonsFile).
+// Gives the open file a_fd, whose path is a_path, the permissions that OsGetSharedFileMode returns.
+// Does nothing if the file isn't in a shared folder. Never makes a .buttons file of root writable
+// for other users (see OsIsButtonsFile).
 void OsSetSharedFileMode(std::string_view a_path, int a_fd);
-// Creates a folder with the permissions a_mode, regardless of the umask of the process. The folder
-// is created under a temporary name and renamed when it has its permissions. Other processes can
-// therefore always use it, even if this process is killed. On failure returns false and sets errno,
-// also if the folder already exists.
+// Creates a folder with the permissions a_mode, regardless of the umask of the process. Other
+// processes never see the folder without these permissions. On failure returns false and sets
+// errno, also if the folder already exists.
 bool OsCreateFolderWithMode(const std::string& a_path, mode_t a_mode = 0777);
-// Returns whether the file has the extension ".buttons". Such a file names the programs that the
-// scanner's buttons start. Services that run as root start these programs with the rights of the
-// file's owner. Therefore the file must belong to the user who saved it last.
+// Returns whether the file has the extension ".buttons". A service that runs as root starts the
+// programs in such a file with the rights of the file's owner, who must therefore be the user who
+// saved the file last.
 bool OsIsButtonsFile(std::string_view a_path);
-// Returns a_file.st_mode. If the file is a .buttons file of root, the result lacks the write
-// permissions for the group and for other users, who could otherwise start any program as root.
-// Doesn't change the file.
+// Returns a_file.st_mode. For a .buttons file of root, the result lacks the write permissions of
+// the group and of other users, who could otherwise start any program as root.
 mode_t OsGetSafeFileMode(std::string_view a_path, const struct stat& a_file);

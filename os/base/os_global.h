@@ -11,9 +11,8 @@
 #include "os/base/os_deadline.h"
 #include "os/base/os_export.h"
 
-// A pointer to a global object that another thread may delete. Host threads can continue to call
-// the library while the OS services stop. A Reference prevents the deletion while it exists; it is
-// false if there is no global object:
+// A pointer to a global object that another thread may delete while the OS services stop. A
+// Reference prevents the deletion while it exists; it is false if there is no global object:
 //     if (const OsGlobal<COsMem>::Reference memory(g_posmem); memory) { memory->Dump(); }
 // If the OS services are certainly running, call g_posmem->Dump() instead.
 template <class T>
@@ -61,9 +60,8 @@ public:
     // Removes the object and returns it to the caller, who deletes it. Waits until no Reference
     // exists any more. Returns null if there is no object.
     //
-    // Also returns null if a Reference still exists after 5 seconds, for example because a disk
-    // doesn't respond, or because the process was forked while another thread had a Reference. The
-    // object is then never deleted.
+    // Also returns null if a Reference still exists after 5 seconds, for example because its thread
+    // hangs, or was lost when the process forked. The object is then never deleted.
     T* Remove() { return Exchange(nullptr); }
 
 private:
@@ -87,9 +85,8 @@ private:
 
 // Returns the library's variable for the global object of class T, such as g_poslog for COsLog.
 //
-// Only the library itself can access these variables directly. They are hidden, so that the
-// libraries of two scanner models in the same process each use their own objects. In other code,
-// the name g_poslog stands for an OsImportedGlobal, which calls this function.
+// Other code can't access these variables, because they are hidden. There, the name g_poslog stands
+// for an OsImportedGlobal, which calls this function.
 template <class T>
 OS_EXPORT OsGlobal<T>& OsGlobalOf();
 

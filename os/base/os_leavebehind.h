@@ -7,12 +7,12 @@
 #include <memory>
 #include <new>
 
-// Gives up an object without deleting it. Use this function if a thread that can't be ended may
-// still access the object, for example a thread that hangs in a device library. The object then
-// exists until the process ends. A list refers to it, so that leak checkers don't report it.
+// Keeps an object until the process ends. Use this function if a thread that can't be ended may
+// still use the object, for example because it hangs in a device library.
 template <class T, class Delete>
 void OsLeakOnPurpose(std::unique_ptr<T, Delete> a_object)
 {
+    // This list prevents leak checkers from reporting the objects.
     struct Left {
         const void* object;
         const Left* before;

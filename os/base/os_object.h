@@ -50,8 +50,7 @@ template <class T>
 using OsPtr = std::unique_ptr<T, OsLoggingDelete>;
 
 // Detects whether the calling thread has run out of memory since this object was created, even if
-// the failure was handled and the code continued. Use it for operations that must be either
-// complete or not done at all.
+// the failure was handled. Use it for operations that must be either complete or not done at all.
 class OsMemoryShortageDetector {
 public:
     bool HasOccurred() const { return m_countAtStart != ms_count; }
@@ -71,10 +70,9 @@ private:
     const unsigned m_countAtStart = ms_count;
 };
 
-// Logs the exception that is being handled; call this function only in a catch block. Returns
-// OS_STS_NOROOM for std::bad_alloc and OS_STS_FAILED for other exceptions. If the thread is being
-// cancelled, the exception that ends the thread is rethrown. The code is in a separate function to
-// keep the callers small and fast.
+// Logs the exception that is being handled. Returns OS_STS_NOROOM for std::bad_alloc and
+// OS_STS_FAILED for other exceptions. If the thread is being cancelled, rethrows the exception that
+// ends the thread.
 [[gnu::cold, gnu::noinline]] inline EOSSTS OsLogCurrentException(const char* a_file, int a_line)
 {
     try {
@@ -109,8 +107,7 @@ Result OsLogExceptionAndReturnAs(Answer a_resultOnError)
 
 // Calls a_function and returns its result. If a_function throws an exception, logs the exception
 // and returns a_resultOnError. If the exception is std::bad_alloc and the result type is EOSSTS,
-// returns OS_STS_NOROOM instead. Use this function if the caller must not get exceptions, for
-// example because it is another program.
+// returns OS_STS_NOROOM instead.
 template <class Work, class Answer>
 auto OsCatchExceptions(Work a_function, Answer a_resultOnError)
 {
@@ -138,9 +135,9 @@ inline void OsLogExceptionAndReturn() { OsLogExceptionAndReturnAs<void>(0); }
 #define OS_CATCH(...)                                                                              \
     catch (...) { return OsLogExceptionAndReturn(__VA_ARGS__); }
 
-// Creates an object of class T and logs its address and size. Returns null and logs an error if
-// there isn't enough memory or the constructor throws an exception. Use the macro OS_NEW: for
-// example, OS_NEW(COsLogCollector, path) creates the object COsLogCollector(path).
+// Creates an object and logs its address and size. If memory is short or the constructor throws an
+// exception, logs an error and returns null. Use the macro OS_NEW: for example,
+// OS_NEW(COsLogCollector, path) creates the object COsLogCollector(path).
 template <class T, class... Args>
 OsPtr<T> OsNewNamedAt(std::string_view a_className, const char* a_file, int a_line,
                       Args&&... a_args)
@@ -175,9 +172,8 @@ OsPtr<T> OsThrowIfNull(OsPtr<T> a_object)
 #define OS_NEED(...) OsThrowIfNull(OS_NEW(__VA_ARGS__))
 
 // Calls a member function of *a_impl, the implementation of a public class such as COsLog. If
-// a_impl is null, logs Impl::ms_noImplMessage and returns a_resultOnError. If the function throws
-// an exception, does the same as OsCatchExceptions. Always inlined, because many of the functions
-// are short and called often.
+// a_impl is null, logs Impl::ms_noImplMessage and returns a_resultOnError. Handles exceptions like
+// OsCatchExceptions.
 template <class Missing, class Impl, class Deleter, class Operation, class... Args>
 [[gnu::always_inline]] inline auto OsCallImplOr(Missing a_resultOnError,
                                                 const std::unique_ptr<Impl, Deleter>& a_impl,

@@ -61,7 +61,7 @@ private:
 // pipes. Only the system can follow them.
 bool IsInProc(const std::string& a_path) { return a_path.starts_with("/proc/"); }
 
-// Replaces all trusted links in a path by their targets. Returns false at an untrusted link. The
+// Replaces the trusted links in a path by their targets. Returns false at an untrusted link. The
 // first *a_linkEnd characters of *a_path are then the path of this link.
 bool ResolveTrustedLinks(std::string* a_path, size_t* a_linkEnd)
 {
@@ -99,9 +99,9 @@ bool OsHasUntrustedLink(std::string a_path)
     return isForeign;
 }
 
-// Creates an empty shared file. The file gets its name only after its permissions have been set.
-// Otherwise, if this process were killed in between, it would leave a file that programs of other
-// users can't open. Does nothing on file systems that don't support O_TMPFILE.
+// Creates an empty shared file. The file gets its name only after its permissions have been set, so
+// that this process leaves no file without them if it is killed. Does nothing on file systems that
+// don't support O_TMPFILE.
 static void CreateSharedFile(const std::string& a_path)
 {
     const OsFd folder = OsOpenFile(GetParentFolder(a_path), O_PATH | O_DIRECTORY);

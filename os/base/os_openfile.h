@@ -11,13 +11,12 @@
 // untrusted if it is in a folder that all users can write, unless it belongs to root, to the user
 // of this process or to the owner of the folder.
 //
-// On failure returns an empty OsFd and sets errno. If a_path, or one of the folders that lead to
-// it, is an untrusted link, errno is EACCES. Exception: if a_flags contains O_CREAT and a_path
-// itself is the untrusted link, a new file replaces the link, provided that this process may delete
-// the link.
+// On failure returns an empty OsFd and sets errno. If a_path contains an untrusted link, errno is
+// EACCES. However, if only the last component of a_path is such a link, O_CREAT replaces the link
+// by a new file if possible.
 //
-// A new file in a shared folder (see OsIsInSharedFolder) gets the permissions that
-// OsGetSharedFileMode returns, instead of a_mode, unless a_flags contains O_EXCL.
+// Normally, a new file in a shared folder gets the permissions that OsGetSharedFileMode returns,
+// instead of a_mode. With O_EXCL, it gets a_mode.
 OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode = 0);
 // Returns whether a_path, or one of the folders that lead to it, is an untrusted symbolic link (see
 // OsOpenFile). If so, also logs the link and sets errno to EACCES.

@@ -17,12 +17,12 @@ enum [[nodiscard]] EOSSTS : int{
     OS_STS_STARTING = 11,     // the scanner is still waking up
     OS_STS_INCOMPLETE = 11,   // some steps of a removal failed
     OS_STS_NOTOPEN = 12,      // COsSocket::ReadString has received nothing in time
-    OS_STS_PEERDIED = 13,     // the process at the other end has ended
+    OS_STS_PEERDIED = 13,     // the peer has ended or closed the connection
     OS_STS_NOTAVAILABLE = 14, // not found, or not possible without waiting
     OS_STS_OFFLINE = 15,      // the device is offline
     OS_STS_NOTOWNER = 16,     // another computer uses the scanner
     OS_STS_UPDATE = 17,       // success, and something has changed
-    OS_STS_BADTASK = 18,      // the task isn't well-formed XML
+    OS_STS_BADTASK = 18,      // the XML document can't be loaded
     OS_STS_DEVICEBUSY = 21,   // the device is in use
 
     OS_STS_FILENOTFOUND = 257, OS_STS_ACCESSDENIED = 258,  OS_STS_IOERROR = 259,

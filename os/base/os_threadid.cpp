@@ -6,9 +6,8 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-// Stores the id in a thread-local variable, because a system call for each use would be slow. For
-// example, COsXmlTask needs the id for each value that it adds to a reply. After a fork, determines
-// the id again, because the thread has a new id in the child process.
+// Stores the id, because a system call for each use would be slow. After a fork, determines the id
+// again, because the thread has a new id in the child process.
 uint64_t OsGetThreadId()
 {
     static thread_local uint64_t t_id = 0;

@@ -262,8 +262,7 @@ void COsLogCollectorImpl::Run()
 }
 
 // Returns true if another client can be accepted. If the limit is reached and a new client is
-// waiting, disconnects the client that has sent no data for the longest time, provided that this is
-// at least a second. This prevents silent clients from blocking the log collector for all others.
+// waiting, first disconnects a client that has sent no data for at least a second.
 bool COsLogCollectorImpl::CanAcceptClient()
 {
     if (m_clients.size() < s_clients) {
@@ -290,8 +289,8 @@ void COsLogCollectorImpl::AcceptClient()
     }
 }
 
-// Receives data from a client and writes it to the log file. Returns false if the client has sent
-// its last data, or if the data can't be written.
+// Receives data from a client and writes it to the log file. Returns false if the client must be
+// disconnected.
 bool COsLogCollectorImpl::ReceiveLogData(Client& a_client)
 {
     char buffer[s_readSize];

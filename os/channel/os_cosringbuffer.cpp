@@ -19,9 +19,9 @@
 // The beginning of the shared memory. Its layout is the same in 32-bit and 64-bit processes. The
 // capacity of the ring buffer is a power of two.
 struct OsRingHeader {
-    // The state of one side, the reader or the writer. Each member has its own cache line, because
-    // the side changes `position` often, while the other side mostly reads `isWaiting`. In a shared
-    // cache line, each change would slow down these reads.
+    // The state of one side, the reader or the writer. Each member has its own cache line.
+    // Otherwise the frequent changes of `position` would slow down the other side when it reads
+    // `isWaiting`.
     struct Side {
         // The number of bytes that this side has transferred so far. Wraps around.
         alignas(64) std::atomic<uint32_t> position;
@@ -173,9 +173,9 @@ EOSSTS COsRingBuffer::Write(const void* a_buffer, size_t a_size, size_t* a_writt
     return Move(OS_RING_WRITER, a_size, a_written, copy);
 }
 
-// The order of the steps ensures that no side waits forever. A side that wants to wait first sets
-// isWaiting, then checks the positions again. A side that has transferred bytes changes its
-// position first, then reads isWaiting. So at least one of them detects what the other has done.
+// No side waits forever. A side that wants to wait first sets isWaiting, then checks the positions
+// again. A side that has transferred bytes changes its position first, then reads isWaiting. So at
+// least one of them detects what the other has done.
 bool COsRingBuffer::BeginWaitIfNeeded(OsRingSide a_side)
 {
     m_header->sides[a_side].isWaiting = 1;

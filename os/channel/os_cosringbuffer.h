@@ -43,8 +43,7 @@ public:
     bool MustWake(OsRingSide a_waitingSide);
 
     // HasPeerConnected returns true if the other process has connected, even if it has ended since
-    // then, because the data that it has written can still be read. HasPeerEnded returns true if
-    // the other process has closed the ring buffer or ended.
+    // then. HasPeerEnded returns true if the other process has closed the ring buffer or ended.
     bool HasPeerConnected() const { return GetPeerProcessIdentity() != 0; }
     bool HasPeerEnded() const;
 

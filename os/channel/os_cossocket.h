@@ -45,21 +45,22 @@ public:
     // GetAddress returns the address and the port that the client has to pass to Connect.
     //
     // a_address is only used for TCP. It is a host name or IP address of this computer, and null
-    // stands for 127.0.0.1. a_name is only used for message queues and shared memory, and becomes
-    // part of their file names. It may be null.
+    // stands for 127.0.0.1. a_name is only used for message queues and shared memory, and may be
+    // null.
     EOSSTS Create(const char* a_address, const char* a_port, EOSSOCKETTYPE a_type,
                   const char* a_name);
     EOSSTS GetAddress(char* a_address, unsigned a_addressSize, char* a_port, unsigned a_portSize);
     EOSSTS Listen(int a_backlog);
-    // Waits until the client has connected. If a_child isn't null, it must be the object that has
-    // started the client's process. The function then returns OS_STS_PEERDIED if the client's
-    // process ends. For TCP, 0 milliseconds means no time limit.
+    // Waits until the client has connected. For TCP, 0 milliseconds means no time limit. If a_child
+    // is the object that has started the client's process, the function returns OS_STS_PEERDIED
+    // when this process ends. a_child may be null.
     EOSSTS Accept(unsigned a_timeoutMs, COsThread* a_child, COsSync* a_reserved);
 
-    // Connects to a server. a_address is "@SHAREDMEMORY", "@MESSAGEQUEUE", or a host name or IP
-    // address for TCP. a_name is only written to the log. If a_pid isn't 0, it is the id of the
-    // server's process, and all waiting operations fail when the server's process ends. a_timeoutMs
-    // only applies to TCP, where 0 means no time limit.
+    // Connects to a server.
+    // - a_address: "@SHAREDMEMORY", "@MESSAGEQUEUE", or a host name or IP address for TCP
+    // - a_name: only for the log
+    // - a_pid: the id of the server's process, or 0; when this process ends, all waits fail
+    // - a_timeoutMs: only for TCP; 0 means no time limit
     EOSSTS Connect(const char* a_address, const char* a_port, const char* a_name = nullptr,
                    uint64_t a_pid = 0, bool a_reserved1 = false, int a_timeoutMs = 0,
                    bool a_logError = true, bool a_reserved2 = false,
@@ -88,9 +89,10 @@ public:
     EOSSTS WriteString(const char* a_text, unsigned* a_written, bool a_logError = true);
 
     // Waits until a TCP socket can be read or written, or has received urgent data. Only conditions
-    // whose pointer isn't null are checked. On success, each of these pointers receives 1 if its
-    // condition is met, otherwise 0. After a timeout or an error, the values don't change. a_thread
-    // and a_event are ignored.
+    // whose pointer isn't null are checked.
+    //
+    // On success, each of these pointers receives 1 if its condition is met, otherwise 0. After a
+    // timeout or an error, the values don't change. a_thread and a_event are ignored.
     EOSSTS Select(int* a_read, int* a_write, int* a_except, unsigned a_timeoutMs,
                   unsigned a_reserved = 0, COsThread* a_thread = nullptr,
                   COsSync* a_event = nullptr, bool a_logError = true);
@@ -98,8 +100,8 @@ public:
     // next wait ends immediately.
     void CancelSelect();
     // Closes the connection and ends the operations of other threads. If a_graceful is true, a TCP
-    // connection first waits a few seconds for the peer to close its end, so that the peer receives
-    // all data.
+    // connection first waits up to a few seconds for the peer to close its end, so that the peer
+    // receives all data.
     void Close(bool a_graceful);
 
     // When the process a_pid ends, all waiting operations of this socket fail. Pass 0 to turn this

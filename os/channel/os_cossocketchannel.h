@@ -46,10 +46,9 @@ protected:
     virtual EOSSTS OpenConnectionFiles(bool a_create) = 0;
     virtual EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_timeoutMs) = 0;
     virtual EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_timeoutMs) = 0;
-    // Returns a function that can be passed to RepeatUntilDone as a_sleep. This function really
-    // sleeps only in every 50th call. The other calls return immediately, so that RepeatUntilDone
-    // tries again. The peer usually responds within a moment, so this is faster than sleeping and
-    // being woken.
+    // Returns an a_sleep function for RepeatUntilDone that really sleeps only in every 50th call.
+    // The peer usually responds within a moment, so trying again immediately is faster than
+    // sleeping and being woken.
     template <class Sleep>
     static auto CreateOccasionalSleep(Sleep a_sleep)
     {
@@ -66,9 +65,8 @@ protected:
     std::string GetConnectionFolder() const;
     // Returns a folder that all programs share, regardless of where their log folders are.
     static std::string GetSharedFolder();
-    // Calls a_remove with the OsFolderEntry of each file in a_folder that a server has left behind
-    // because it was killed before its client connected. The file's name contains the id of the
-    // server's process.
+    // Calls a_remove for each file in a_folder whose server has ended. The file's name contains the
+    // id of the server's process.
     template <class Remove>
     static void RemoveFilesOfEndedServers(const std::string& a_folder, Remove a_remove)
     {

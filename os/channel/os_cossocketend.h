@@ -118,8 +118,10 @@ public:
 protected:
     // Calls a_attempt until it returns something other than OS_STS_NOTAVAILABLE, and returns that
     // status. Between the attempts, calls a_sleep(milliseconds), which returns OS_STS_TIMEOUT if
-    // nothing has happened. Returns OS_STS_TIMEOUT after the deadline, OS_STS_CANCELLED if the wait
-    // was cancelled, and OS_STS_PEERDIED if the peer's process has ended.
+    // nothing has happened.
+    //
+    // Returns OS_STS_TIMEOUT after the deadline, OS_STS_CANCELLED if the wait was cancelled, and
+    // OS_STS_PEERDIED if the peer's process has ended.
     template <class Attempt, class Sleep>
     EOSSTS RepeatUntilDone(OsWaitCanceller& a_canceller, const OsDeadline& a_deadline,
                            Attempt a_attempt, Sleep a_sleep);

@@ -99,8 +99,8 @@ void* LoadCurlLibrary(std::string* a_libraryName)
     return library;
 }
 
-// Returns null if libcurl can't be loaded. The next request tries again. libcurl is never unloaded,
-// because other threads and its own exit handlers may still use it.
+// Returns null if libcurl can't be loaded. The next request tries again. Once libcurl is in use, it
+// stays loaded, because other threads and its own exit handlers may still use it.
 const CurlFunctions* LoadCurl()
 {
     static OsMutex s_lock; // also makes other threads wait until libcurl is loaded
@@ -174,7 +174,8 @@ EOSSTS CopyReplyToCaller(const std::string& a_reply, const OsHttpRequest& a_requ
     return OS_STS_SUCCESS;
 }
 
-// libcurl calls this about once per second. If the result isn't 0, it cancels the transfer.
+// libcurl calls this regularly during a transfer. If the result isn't 0, libcurl cancels the
+// transfer.
 int IsTransferCancelled(void* a_isCancelled, int64_t, int64_t, int64_t, int64_t)
 {
     return (*static_cast<std::function<bool()>*>(a_isCancelled))();

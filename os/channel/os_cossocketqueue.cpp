@@ -21,10 +21,8 @@ namespace {
 
 constexpr unsigned s_priority = 1;
 
-// Returns the name of the queue that belongs to a note. A note is an empty file with the same name
-// as the queue. It exists while a server waits for its client. If the server is killed, its queues
-// remain, and other servers find them by their notes. The notes are necessary because some systems
-// provide no list of the queues.
+// Returns the name of the queue that belongs to a note, which is the name of the note's file (see
+// m_readNotePath). The notes are necessary because some systems provide no list of the queues.
 const char* GetQueueName(const std::string& a_notePath)
 {
     return a_notePath.c_str() + a_notePath.rfind('/');
@@ -138,8 +136,8 @@ bool COsSocketQueue::HasPeerEnded() const
 }
 
 // A client removes the queues' names when it connects. So if the names are missing, a client has
-// connected, even if it has disconnected again since then. A client of another user can't remove
-// the names, but is detected by its lock.
+// connected, even if it has already disconnected again. A client of another user can't remove the
+// names, but is detected by its lock.
 EOSSTS COsSocketQueue::Accept(unsigned a_timeoutMs)
 {
     constexpr int pause = 10;
@@ -198,7 +196,8 @@ EOSSTS COsSocketQueue::Receive(void* a_buffer, size_t a_size, size_t* a_read, un
     return status;
 }
 
-// Receives all waiting messages that fit into the buffer.
+// Receives waiting messages as long as the buffer has room for a message of the maximum size.
+// Stores the rest of a message that doesn't fit into the buffer.
 EOSSTS COsSocketQueue::ReceiveAvailableMessages(char* a_buffer, size_t a_size, size_t* a_read)
 {
     size_t got = 0;

@@ -38,8 +38,9 @@ private:
     int m_writeQueue = -1;
     // The paths of the queues' notes. A note is an empty file that exists while the server waits
     // for its client. If the server is killed, other servers use the note to find and delete the
-    // queue. The paths are stored, because there may be no memory left when the notes must be
-    // deleted.
+    // queue.
+    //
+    // The paths are stored, because there may be no memory left when the notes must be deleted.
     std::string m_readNotePath;
     std::string m_writeNotePath;
     bool m_ownsQueueNames = false;        // true for a server until its client has connected

@@ -1,4 +1,4 @@
-// TCP connections. All operations can be cancelled by other threads.
+// TCP connections. Other threads can cancel the waits.
 
 #include "os/channel/os_cossockettcp.h"
 
@@ -340,8 +340,7 @@ EOSSTS COsSocketTcp::Write(const void* a_buffer, size_t a_size, unsigned a_timeo
         OS_LOG_ERROR("sock>>> write: send failed...");
     }
     // The peer may have received only a part of the data, and can't interpret what follows. So the
-    // connection can't be used any more. This also applies after a timeout, although the function
-    // then returns another status.
+    // connection can't be used any more, not even after a timeout.
     return status == OS_STS_TIMEOUT ? status : OS_STS_DISCONNECTED;
 }
 

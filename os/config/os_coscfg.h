@@ -73,9 +73,9 @@ struct OsCfgVersion {
     char year[16];
 };
 
-// The name and number of a section or of a key in INI files. The code also calls a key a tag. A
-// program can define its own sections and keys in two arrays of these rows (see OsServicesStart).
-// Their numbers start at 1001, and the last row is {nullptr, 1000}.
+// The name and number of a section or of a key (tag) in INI files. A program can define its own
+// sections and keys in two arrays of these rows (see OsServicesStart). Their numbers start at 1001,
+// and the last row is {nullptr, 1000}.
 struct OsCfgNamedId {
     const char* name;
     unsigned id;
@@ -90,37 +90,35 @@ struct OsCfgEnvRow {
 class COsCfgImpl;
 
 // The configuration of the process. OsServicesStart creates the only object, g_poscfg. The code in
-// os/start determines the folders and loads the values; all other code only reads them.
+// os/start determines the folders and loads the values.
 class OS_EXPORT COsCfg {
 public:
-    // Makes the new object the global object g_poscfg and loads the configuration. a_uniqueName is
-    // the name of the program's folder and log file. a_application is the path of the program; if
-    // it is empty, the path of this process is used. a_configKeysXml is the same text as for
-    // OsServicesStart. If a_forceSetAccess is true, all users get access to the data folder
-    // (OS_CFGTAG_ROOT_PATH).
+    // Makes the new object the global object g_poscfg and loads the configuration.
+    // - a_uniqueName: the name of the program's folder and log file
+    // - a_configKeysXml: the same text as for OsServicesStart
+    // - a_forceSetAccess: if true, all users get access to the data folder (OS_CFGTAG_ROOT_PATH)
+    // - a_application: the path of the program; if it is empty, the path of this process is used
     COsCfg(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_configKeysXml,
            const OsCfgVersion* a_version, bool a_forceSetAccess, const char* a_application);
     ~COsCfg();
 
-    // Return or set a configuration value. Its section and its key (tag) are specified by their
-    // numbers or by their names. Get returns an empty string if the value isn't set. Set stores the
-    // pointer, so the string must remain valid.
+    // Return or set the value of a key (tag) in a section. Get returns an empty string if the value
+    // isn't set. Set stores the pointer a_value, so the string must remain valid.
     const char* Get(unsigned a_section, unsigned a_tag) const;
     const char* Get(const char* a_section, const char* a_tag) const;
     EOSSTS Set(unsigned a_section, unsigned a_tag, const char* a_value);
     // Loads the configuration again: determines the program's folders, and reads all configuration
     // values.
     void Load();
-    // Adds a program's own sections and keys after the configuration was loaded, and reads their
-    // values from const.ini. They replace all sections and keys that were added before.
+    // Replaces the program's own sections and keys, and reads their values from const.ini.
     // a_configKeysXml is the same text as for OsServicesStart.
     void AddCallerTable(const char* a_configKeysXml);
     // Sets the name of the model's data folder (OS_CFGTAG_MODEL_DIRECTORY).
     void SetModelName(const char* a_name);
 
-    // Read a value of g_poscfg. If there is no configuration or the value isn't set, GetText
-    // returns an empty string, and GetLong returns a_fallback. The string is valid until the OS
-    // services stop. GetLong accepts decimal, octal and hexadecimal numbers, such as 0x1F.
+    // Read a value of g_poscfg. If the value isn't set, GetText returns an empty string, and
+    // GetLong returns a_fallback. The string is valid until the OS services stop. GetLong also
+    // accepts octal and hexadecimal numbers.
     static const char* GetText(unsigned a_section, unsigned a_tag);
     static long GetLong(unsigned a_section, unsigned a_tag, long a_fallback);
     static const char* GetText(EOSCFGTAG a_tag) { return GetText(OS_CFGSECTION_DSIDENTITY, a_tag); }
@@ -144,13 +142,12 @@ public:
     // doesn't fit.
     static bool BrandGetCopyright(char* a_buffer, size_t a_size);
     // Returns whether connections to network scanners are encrypted with TLS. 0: never. 1:
-    // depending on the scanner. 2: always. The value comes from the const.ini that applies to all
-    // models of the brand; the default is 1.
+    // depending on the scanner. 2: always. All models of the brand use the same value.
     static int TlsSecurityLevel();
     // Returns the list of functions that a plug-in provides, such as a function that decompresses
     // images. There is no plug-in, so the list is always empty.
     static const char* PramuxGetReportFunctions() { return "<task>\n</task>"; }
-    // Writes all configuration values to a text file in the folder that the environment variable
+    // Writes the configuration values to a text file in the folder that the environment variable
     // TAV_OSCFGDIR specifies. Does nothing if this variable isn't set.
     void Dump(const char* a_name);
 
@@ -169,17 +166,17 @@ public:
     static const OsCfgEnvRow* GetEnvList();
 
     // This process passes its folders, its debug level and other values to the programs and
-    // libraries that it starts. It does so in an <arguments> text (see OsServicesSetArguments).
+    // libraries that it starts, in an <arguments> text (see OsServicesSetArguments).
     //
-    // OsCfgServicesArgumentsSetAndLock publishes the text in environment variables for a library
-    // that this process is about to load. Call the function with a_lock = true before loading the
-    // library, and with a_lock = false after that. In the meantime, other threads wait when they
-    // call this function.
+    // OsCfgServicesArgumentsSetAndLock publishes the text in environment variables for a library.
+    // Call the function with a_lock = true before you load the library, and with a_lock = false
+    // after that. In the meantime, other threads that call it wait.
     static void OsCfgServicesArgumentsSetAndLock(bool a_lock);
-    // Reads the <arguments> text that this process or this library has received in environment
-    // variables. Copies the text to a_buffer. If a_buffer is null, stores the text in this library
-    // instead, for the programs and libraries that this process starts. If a_any is true, ignores
-    // the received text: deletes the environment variables, and copies or stores an empty text.
+    // Copies the <arguments> text that this process or this library has received in environment
+    // variables. If a_buffer is null, stores the text in this library instead, for the programs and
+    // libraries that this process starts.
+    //
+    // If a_any is true, deletes the environment variables first, so that the text is empty.
     static void OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any);
     // Deletes the <arguments> text in this library, in the environment variables, or in both.
     // a_flags is a combination of OS_CFGCLEAR_... values.
@@ -192,15 +189,17 @@ public:
     // Copies the path of this library, or of the program if this code is linked into a program. If
     // the path doesn't fit, empties the buffer.
     static void GetCurrentBinaryPath(char* a_buffer, size_t a_size);
-    // Returns 1 if the data of each user is in the user's home folder, otherwise 0. With a_raw =
-    // true, returns two bits instead. Bit 0: home folders are configured. Bit 1: this process is a
-    // service and therefore has no user. *a_useLocal receives the configuration value UseLocal,
-    // which the library itself doesn't use.
+    // Returns 1 if the data of each user is in the user's home folder, otherwise 0. *a_useLocal
+    // receives the configuration value UseLocal, which the library itself doesn't use.
+    //
+    // With a_raw = true, returns two bits instead. Bit 0: home folders are configured. Bit 1: this
+    // process is a service and therefore has no user.
     static int UseUsersFolder(bool a_raw = false, int* a_useLocal = nullptr);
-    // Copies the path of the folder in which the driver stores the data of a_user. With a_model =
-    // true, copies the path of the model's subfolder instead. If a_user is null, uses the user of
-    // this process. Returns false if the folder doesn't exist; the buffer then still contains its
-    // path. If the user doesn't exist, the buffer is empty.
+    // Copies the path of the folder in which the driver stores the data of a_user, or, with a_model
+    // = true, the path of the model's subfolder. If a_user is null, uses the user of this process.
+    //
+    // Returns false if the folder doesn't exist. The buffer still receives its path, unless the
+    // user doesn't exist.
     static bool GetUsersFolder(const char* a_user, char* a_buffer, size_t a_size, bool a_model);
     // Changes the permissions of a file or folder. a_access is an EOSFILEACCESS.
     static EOSSTS SetAccess(const char* a_path, int a_access);
@@ -210,8 +209,7 @@ public:
     static bool GetTwainDsm(char* a_path, size_t a_bytes, bool a_reserved);
 
     // Read and change values in INI files. Changes remain in memory until ProfileFlush writes them
-    // to the file. At most eight files are kept in memory: when a ninth file is used, the changes
-    // of all files are written.
+    // to the file, or until many other files have been used.
     static EOSSTS ProfileGet(const char* a_file, const char* a_section, const char* a_key,
                              char* a_out, size_t a_size, bool a_lock = true);
     static EOSSTS ProfileSet(const char* a_file, const char* a_section, const char* a_key,
@@ -257,8 +255,7 @@ OS_GLOBAL(COsCfg, g_poscfg);
 // of the service, such as "lists" or "filters". Creates the folder if it doesn't exist.
 std::string OsServiceFilePath(const char* a_folder, const std::string& a_name);
 
-// Returns true if the program that uses the driver (OS_CFGTAG_APPLICATION) is the scanner service.
-// Can also return true in a program that the scanner service has started, because such a program
-// can inherit OS_CFGTAG_APPLICATION. Tests can set the environment variable
-// TAV_RAVTSTASVUSCANNERSERVICE to get the same result.
+// Returns true in the scanner service. May also return true in a program that the scanner service
+// has started, because such a program can inherit OS_CFGTAG_APPLICATION. Tests can set the
+// environment variable TAV_RAVTSTASVUSCANNERSERVICE to get the same result.
 bool OsIsScannerService();

@@ -119,8 +119,6 @@ EOSSTS COsCfg::SetEnvUtf8ToUnicode(const char* a_name, const char* a_value)
     return SetEnv(a_name, a_value);
 }
 
-// The returned rows and their strings belong to the calling thread. They remain valid until this
-// thread calls the function again.
 const OsCfgEnvRow* COsCfg::GetEnvList()
 try {
     static thread_local std::vector<std::string> texts; // each has the form "NAME\0value"

@@ -92,8 +92,8 @@ private:
         return m_entity == OS_CFGENTITY_UTILITY || m_entity == OS_CFGENTITY_APPUTILITY;
     }
 
-    // The functions that Load calls, in this order. LoadFile calls SetValueFromFile for each key in
-    // the file. ForEachValue is used only by Dump.
+    // The functions that Load calls, in this order. LoadFile calls SetValueFromFile. ForEachValue
+    // is used only by Dump.
     EOSSTS SetDirectories();
     void SetDefaults();
     void SetProgramVersion();
@@ -122,8 +122,7 @@ private:
     void CreateMissingFolders();
     void SetDesktopFolder(const std::string& a_fallbackFolder, bool a_usesFallback);
     // A placeholder for the desktop folder in m_values. Get returns the result of GetDesktopFolder
-    // instead. The folder is rarely needed, and finding it takes as long as all other steps of Load
-    // together.
+    // instead. The folder is rarely needed, and finding it takes long.
     static constexpr char ms_unknownDesktop[] = "(ask for it)";
     const char* GetDesktopFolder();
 

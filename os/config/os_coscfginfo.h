@@ -10,9 +10,8 @@
 
 #include "os/config/os_coscfg.h"
 
-// Data about the machine. The constructor reads the data about the system. Data about the
-// processors is read when it is first needed, because that takes longer. Data about the memory is
-// read again for each call; it is available only as numbers.
+// Data about the machine. Most data is read only once. Data about the memory is read again for each
+// call, and is available only as numbers.
 //
 // For data about a single processor, a_index is its number. For all other data, a_index is 0.
 class COsCfgInfo {

@@ -75,7 +75,7 @@ void OsApplyGlobalAffinityToThread()
     }
     const uint64_t self = COsThread::GetThreadId();
     if (const uint64_t mask = wanted & GetThreadAffinity(self); mask != 0) {
-        // Ignore a failure: the thread can then use all processors.
+        // Ignore a failure: the thread then keeps its current processors.
         std::ignore = SetThreadAffinity(self, mask);
     }
 }

@@ -50,8 +50,8 @@ public:
             posix_spawn_file_actions_adddup2(&files, a_command.output, STDOUT_FILENO);
             posix_spawn_file_actions_adddup2(&files, a_command.output, STDERR_FILENO);
         }
-        // Reset the signals of the child. Otherwise it would inherit the signals that the host
-        // process blocks or ignores, and SIGTERM might not end it.
+        // If the host process blocks or ignores SIGTERM, the child must not inherit this. Otherwise
+        // SIGTERM wouldn't end the child.
         sigset_t signals;
         posix_spawnattr_init(&attributes);
         sigemptyset(&signals);
@@ -128,9 +128,8 @@ void SetVariable(std::vector<std::string>& a_environment, const std::string& a_n
     _exit(127);
 }
 
-// Starts a program with fork and exec. This is needed if the program runs as another user, or must
-// end together with the thread that starts it, because posix_spawn supports neither. Returns 0, or
-// an errno value.
+// Starts a program with fork and exec, because posix_spawn can't switch to another user, and can't
+// end the program together with the thread that starts it. Returns 0, or an errno value.
 int StartByFork(OsChildProcess::Command& a_command, pid_t* a_pid)
 {
     if (a_command.user) {
@@ -196,8 +195,6 @@ std::shared_ptr<OsChildProcess> OsChildProcess::Find(pid_t a_pid)
     return found == s_runningChildren.end() ? nullptr : *found;
 }
 
-// Returns true if the child has ended, and stores its exit status in this case. The caller must
-// hold s_mutex.
 bool OsChildProcess::CollectExitStatusIfEnded()
 {
     int status = 0;

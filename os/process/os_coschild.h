@@ -9,9 +9,9 @@
 
 #include "os/process/os_user.h"
 
-// A child process that the library has started. The system reports the exit status of a child only
-// once, so this object stores the status for all callers. Releasing the last pointer to the object
-// doesn't end the child. Any thread may call the functions.
+// A child process that the library has started. This object stores the exit status, because the
+// system reports it only once. Deleting the object doesn't end the child. Any thread may call the
+// functions.
 class OsChildProcess {
 public:
     struct Command {
@@ -28,11 +28,10 @@ public:
         // folder. Only a process of root can do this.
         std::optional<OsUser> user = {};
         // If true, the system sends SIGTERM to the child when the thread that called Start ends,
-        // even if this process is killed. The child also gets its own process group, as with
-        // hasOwnProcessGroup.
+        // even if this process is killed. The child also gets its own process group.
         bool endsWithThread = false;
         // If true, the child gets its own process group, so that Ctrl-C in the terminal doesn't end
-        // it. The host process may handle Ctrl-C itself and continue to need the child.
+        // it.
         bool hasOwnProcessGroup = false;
         // If true, the child has no terminal, inherits no open files, and has "/" as the working
         // folder. `input` and `output` then have no effect. Ignored if `user` or `endsWithThread`

@@ -27,9 +27,9 @@
 #include "os/process/os_coschild.h"
 #include "os/process/os_costhread.h"
 
-// Reads a file of /proc into a_buffer. Returns an empty string if the process has ended. Allocates
-// no memory, because the library must be able to check whether a process is running even if memory
-// is short.
+// Reads the beginning of a file into a_buffer. Returns an empty string on failure. Allocates no
+// memory, because the library must be able to check whether a process is running even if memory is
+// short.
 static std::string_view ReadProcFile(char (&a_buffer)[4096], const char* a_path)
 {
     const OsFd file(open(a_path, O_RDONLY | O_CLOEXEC));

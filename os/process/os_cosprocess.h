@@ -24,9 +24,8 @@ struct OsProcessState {
 // process id as a_tid, too.
 OsProcessState OsProcessGetState(uint64_t a_pid, uint64_t a_tid);
 
-// A number that identifies a process. It contains the process id and the start time, so it stays
-// unique even if the system later gives the same process id to another process. Processes can
-// exchange these numbers, for example in shared memory. 0 means no process.
+// A number that identifies a process by its process id and its start time, so it stays unique even
+// if the system reuses the process id. Processes can exchange these numbers. 0 means no process.
 using OsProcessIdentity = uint64_t;
 // Returns the number that identifies process a_pid. If the process isn't running,
 // OsProcessIsRunning returns false for the returned number.

@@ -20,7 +20,7 @@ namespace {
 
 constexpr const char* s_terminal = "/usr/bin/gnome-terminal";
 constexpr size_t s_longestLine = 65'536;
-// The maximum time that the system needs to end a process after SIGKILL.
+// How long SpawnStop waits for the end of a process after SIGKILL.
 constexpr int s_killMilliseconds = 1'000;
 
 // Creates a pipe. Child processes don't inherit its ends; OsChildProcess::Start copies the end that
@@ -47,7 +47,7 @@ std::vector<std::string> GetTerminalArguments(const std::string& a_program,
 }
 
 // Returns the environment variable that lets the child find shared libraries in the folder of its
-// program. Returns an empty string if a_flags doesn't request this.
+// program. Returns an empty string if no variable is needed.
 std::string GetLibraryPathVariable(unsigned a_flags, const std::string& a_program)
 {
     if ((a_flags & OS_SPAWNFLAGS_ALTSEARCH) == 0) {
@@ -323,9 +323,8 @@ EOSSTS COsThread::SpawnRead(unsigned char* a_buffer, unsigned a_size, unsigned* 
 {
     return OsCallImpl(m_child, &COsSpawnImpl::Read, a_buffer, a_size, a_read, a_milliseconds);
 }
-// If memory is short, returns OS_STS_FAILED. OsCallImpl returns OS_STS_NOROOM then, but callers
-// would understand this status as a line that is too long. They would then read the next line, and
-// so repeat the call for ever.
+// If memory is short, returns OS_STS_FAILED instead of OS_STS_NOROOM. Callers would understand
+// OS_STS_NOROOM as a line that is too long, and repeat the call for ever.
 EOSSTS COsThread::SpawnReadLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
                                 int a_milliseconds)
 {

@@ -14,16 +14,14 @@
 #include "os/process/os_coschild.h"
 
 // Flag for COsThread::Spawn: the child process ends when the thread that called Spawn ends, even if
-// this process is killed. Use this flag for programs that only provide data for this process and
-// would otherwise continue to run.
+// this process is killed. Use this flag for programs that only provide data for this process.
 inline constexpr unsigned OS_SPAWNFLAGS_ENDSWITHTHREAD = 0x10000;
 // Flag for COsThread::Spawn: Ctrl-C in the terminal doesn't end the child process. Use this flag
-// for programs that this process needs until it stops them itself, because the host process may
-// handle Ctrl-C and continue to run. OS_SPAWNFLAGS_ENDSWITHTHREAD includes this flag.
+// for programs that this process stops itself, because the host process may handle Ctrl-C and
+// continue to run. OS_SPAWNFLAGS_ENDSWITHTHREAD includes this flag.
 inline constexpr unsigned OS_SPAWNFLAGS_APART = 0x20000;
-// Flag for COsThread::Spawn: the child process inherits no terminal and no open files from this
-// process. Use this flag for a service that all users share, and that continues to run when this
-// process has ended.
+// Flag for COsThread::Spawn: the child process inherits no terminal and no open files. Use this
+// flag for a service that continues to run when this process has ended.
 inline constexpr unsigned OS_SPAWNFLAGS_SERVICE = 0x40000;
 
 // The child process of a COsThread. The functions work like the Spawn functions of COsThread. Only

@@ -266,9 +266,8 @@ void COsSyncImpl::Close()
     m_mode = OS_SYNCMODE_UNDEFINED;
 }
 
-// Removes the entry of this object from the group. Also deletes the file of the group if this was
-// the last object that had created an event or mutex in the group, and not just opened it. Other
-// processes that have opened the file can still use it.
+// Removes the entry of this object from the group. Deletes the file of the group if none of the
+// remaining objects has created its event or mutex.
 //
 // If there isn't enough memory, the file remains, just as if the process had been killed.
 void COsSyncImpl::Unregister()

@@ -57,10 +57,9 @@ public:
     // new event if a_deleteFirst is true. If the existing event belongs to a group and isn't
     // replaced, the function returns OS_STS_ALREADYEXISTS.
     //
-    // a_group is the name of a group, which can contain up to eight events. An object that has
-    // created an event in a group can wait for any event of the group with a single EventWait. If
-    // the group already contains an event with this name, the function returns
-    // OS_STS_ALREADYEXISTS, even if a_deleteFirst is true.
+    // a_group is the name of a group of up to eight events. An object that has created an event in
+    // a group can wait for any event of the group with a single EventWait. If the group already
+    // contains an event with this name, the function returns OS_STS_ALREADYEXISTS.
     EOSSTS EventCreate(const char* a_name, const char* a_group = nullptr,
                        bool a_deleteFirst = false);
     EOSSTS EventOpen(const char* a_name);
@@ -92,8 +91,10 @@ public:
     EOSSTS MutexCreate(const char* a_name, const char* a_group = nullptr);
     EOSSTS MutexOpen(const char* a_name);
     // Waits until the mutex is free, and makes this object its owner. A mutex is also free if its
-    // owner's thread or process has ended. Threads that exclude each other need separate COsSync
-    // objects, because an object that owns the mutex can claim it again.
+    // owner's thread or process has ended.
+    //
+    // Threads that exclude each other need separate COsSync objects, because an object that owns
+    // the mutex can claim it again.
     //
     // If this object has created the mutex in a group, and a_name isn't null, the function claims
     // any free mutex of the group, and a_name receives its name.

@@ -12,9 +12,9 @@
 #include "os/process/os_cossyncgroup.h"
 #include "os/process/os_forkguard.h"
 
-// Locks the folder in which processes share files with events and mutexes, as long as this object
-// exists. Hold this lock while you create, open or delete such a file, so that no process opens an
-// incomplete file. The object converts to false if the lock couldn't be acquired within 10 seconds.
+// Locks the folder with the shared files of events and mutexes, as long as this object exists. Hold
+// this lock while you create, open or delete such a file. The object converts to false if the lock
+// couldn't be acquired within 10 seconds.
 class OsSyncFolderLock {
 public:
     explicit OsSyncFolderLock(const std::string& a_folder);
@@ -52,12 +52,9 @@ public:
     void DeleteFile();
     // Deletes the second name that CreateHardLink has added.
     void DeleteHardLink();
-    // Deletes files that killed processes have left behind. If the name of this file ends with a
-    // number, such as "event_abc12", the function checks all files whose names begin with
-    // "event_abc", and deletes those that no running process uses. Otherwise does nothing.
-    //
-    // Without this function, such files would remain for ever: processes use each number only once,
-    // so no new file replaces an old one.
+    // Deletes files that killed processes have left behind. If this file is called "event_abc12",
+    // for example, deletes all files whose names begin with "event_abc" and that no running process
+    // uses. If the name of this file doesn't end with a number, does nothing.
     void DeleteAbandonedFiles() const;
     void Close(); // unmaps the file, but doesn't delete it
 

@@ -39,10 +39,12 @@ struct OsSyncFlag {
     uint64_t mutex;          // owner of the mutex: index of OsSyncGroup::objects plus 1; 0: none
 };
 
-// A group of events and mutexes, and the COsSync objects that use them. `mutex` protects all other
-// members. Waiting threads use futex(2) to sleep until the counter `changes` changes. A condition
-// variable can't be used instead: if a process was killed while it waited for one, all other
-// processes might hang.
+// A group of events and mutexes, and the COsSync objects that use them. Lock the group with an
+// OsSyncGroupLock before you change it.
+//
+// Waiting threads use futex(2) to sleep until the counter `changes` changes. They don't use a
+// condition variable: if a process was killed while it waited for one, all other processes might
+// hang.
 //
 // Two programs can share a group only if pthread_mutex_t has the same size in both.
 struct OsSyncGroup {

@@ -98,12 +98,11 @@ private:
 };
 
 // Blocks the signals in g_osEndingSignals in the calling thread as long as this object exists. A
-// thread that the calling thread creates in this time inherits the blocked signals, and so do the
-// threads that a device library starts from the new thread.
+// thread that is created in this time inherits the blocked signals, and so do the threads that it
+// creates.
 //
 // Otherwise a signal handler of the host process could call exit() in one of these threads. exit()
-// would then wait for the end of the thread in which it runs, because the exit handler of this
-// library waits until these threads have ended.
+// could then hang, because the exit handler of this library waits until these threads have ended.
 class BlockEndingSignalsScope {
 public:
     BlockEndingSignalsScope()
@@ -141,7 +140,7 @@ void CallProcedure(const ThreadRecord& a_record, COsThread* a_thread)
 
 void RunThread(const std::shared_ptr<ThreadRecord>& a_record, COsThread* a_thread)
 {
-    // Allow cancellation only in functions that wait: they enable it with OsAllowCancelScope.
+    // From now on, the thread can be cancelled only while it has an OsAllowCancelScope.
     pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr);
     g_isCOsThread = true;
     ThreadRecord& record = *a_record;

@@ -56,10 +56,9 @@ public:
     // Sends OS_THREADCMD_HALT to the thread, wakes it, and waits until it ends. If the thread is
     // still running after a_milliseconds, it is cancelled.
     //
-    // Cancelling works only while the thread waits in a function of this library, such as
-    // WaitForEvent. If the thread may be blocked by something else, such as reading a file, end
-    // that operation before you call Stop. Otherwise the thread may continue to run, even after
-    // this object has been deleted.
+    // If the thread may be blocked outside of this library's waiting functions, for example while
+    // it reads a file, end that operation before you call Stop. Such a thread can't be cancelled
+    // (see OsAllowCancelScope), and may continue to run even after this object has been deleted.
     //
     // If the thread itself calls Stop, it ends immediately, or ignores the call if a_ignoreSelf is
     // true.
@@ -80,9 +79,9 @@ public:
     void* GetArg() const;
     // Returns what the thread should do. If this isn't OS_THREADCMD_RUN, return from the procedure.
     EOSTHREADCMD GetCommand() const;
-    // Waits until another thread calls SetEvent, Halt or Stop for this thread. Returns
-    // OS_STS_TIMEOUT if that doesn't happen within a_milliseconds; -1 means no time limit. If the
-    // wait fails, the log shows a_file and a_line as the source of the error.
+    // Waits until another thread wakes this thread, for example with SetEvent or Halt. Returns
+    // OS_STS_TIMEOUT if that doesn't happen within a_milliseconds; -1 means no time limit. Errors
+    // are logged with a_file and a_line.
     EOSSTS WaitForEvent(int a_milliseconds, const char* a_file = nullptr, int a_line = 0);
     void Rest(int a_milliseconds); // like WaitForEvent, but returns no status
     // Ends the calling thread, which must be the thread of this object. Doesn't return. The
@@ -93,8 +92,8 @@ public:
     void ReportReady(EOSSTS a_status);
 
     // Starts the thread, waits until it calls ReportReady, and returns the reported status. Returns
-    // OS_STS_TIMEOUT if the thread doesn't report within a_milliseconds, and OS_STS_FAILED if it
-    // ends without a report. If the result isn't OS_STS_SUCCESS, the new thread has been stopped.
+    // OS_STS_TIMEOUT after a_milliseconds, and OS_STS_FAILED if the thread ends without a report.
+    // If the result isn't OS_STS_SUCCESS, the function stops the thread.
     EOSSTS StartAndWait(const char* a_name, OsThreadProc a_procedure, void* a_arg,
                         int a_milliseconds);
 
@@ -124,19 +123,18 @@ public:
     // Sets the processors for every COsThread that is started later.
     static void AffinitySetGlobalMask(uint64_t a_mask);
 
-    // Starts a child process, which continues to run after this object has been deleted. a_flags is
-    // a combination of OS_SPAWNFLAGS values. a_program is a path. The arguments start with argv[0],
-    // and end with a null pointer or an empty string. Fails if the previous child is still running.
+    // Starts a child process. Deleting this object doesn't end the child. a_program is a path. The
+    // arguments start with argv[0], and end with a null pointer or an empty string. Fails if the
+    // previous child is still running.
     EOSSTS Spawn(unsigned a_flags, const char* a_program, const char* a_arg0, ...)
         __attribute__((sentinel));
     // Waits up to a_milliseconds for output of the child, and reads it. Returns OS_STS_CANCELLED if
     // the child has closed its output, or after a call of SpawnReadCancel.
     EOSSTS SpawnRead(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
                      int a_milliseconds);
-    // Like SpawnRead, but reads one line, including its newline. If the line is too long for
-    // a_buffer, the function returns the beginning of the line and OS_STS_NOROOM, and skips the
-    // rest of the line. Returns OS_STS_PEERDIED after the last line. If the output doesn't end with
-    // a newline, the text after the last newline is lost.
+    // Like SpawnRead, but reads one line, including its newline. If the line doesn't fit into
+    // a_buffer, returns its beginning and OS_STS_NOROOM, and skips the rest. Returns
+    // OS_STS_PEERDIED after the last line. Text after the last newline is lost.
     EOSSTS SpawnReadLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
                          int a_milliseconds);
     // Makes the current or next SpawnRead or SpawnReadLine return OS_STS_CANCELLED. SpawnReadLine
@@ -166,13 +164,15 @@ public:
     // root, otherwise 4 ("medium").
     static int GetProcessIntegrity();
     // Returns the start time of a process in seconds since 1970 (UTC), or 0 if the process isn't
-    // running. If a_pid is 0, returns the start time of this process. If the system hides the start
-    // time from the current user, returns the time at which the system was started.
+    // running. If a_pid is 0, uses this process. If the system hides the start time, returns the
+    // time at which the system was started.
     static int64_t GetProcessStartTime(uint64_t a_pid);
-    // Finds a running process whose command line contains one of the names in a_names. a_names
-    // consists of up to four names, separated by "|". a_pids is an array with a_count elements: the
-    // first one receives the process id, and the others 0. If a_user isn't null, the function
-    // searches only the processes of this user. Returns OS_STS_FAILED if it finds no process.
+    // Finds a running process whose command line contains one of the names in a_names: up to four
+    // names, separated by "|". If a_user isn't null, searches only the processes of this user.
+    // Returns OS_STS_FAILED if it finds no process.
+    //
+    // a_pids is an array with a_count elements. The first one receives the process id, and the
+    // others 0.
     static EOSSTS FindProcessByName(const char* a_names, int a_reserved, uint64_t* a_pids,
                                     unsigned a_count, const char* a_user);
     // Suspends the computer for a_seconds: to disk if a_hibernate is true, otherwise to standby.
@@ -202,6 +202,5 @@ OS_EXPORT bool OsProcessIsAlive(uint64_t a_pid);
 void OsThreadCleanupStatic();
 // Collects the exit status of all children that this library has started and that have ended, so
 // that no zombies remain. A COsThread can still return the exit code of its child afterwards.
-// Children that the host process has started itself are not affected.
 void OsProcessReapEndedChildren();
 #endif

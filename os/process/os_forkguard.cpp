@@ -12,9 +12,9 @@ namespace {
 constexpr int s_freeEntry = 0; // marks a free entry of s_descriptors
 std::array<std::atomic<int>, 256> s_descriptors;
 
-// Runs in the forked child process. Replaces all descriptors in s_descriptors by /dev/null. If they
-// were closed instead, new files could get the same numbers. Objects that the child has inherited
-// could then close these new files by mistake.
+// Runs in the forked child process. Replaces the descriptors in s_descriptors by /dev/null instead
+// of closing them. Otherwise new files could get the same numbers, and inherited objects could
+// close these files by mistake.
 void ReplaceGuardedDescriptors()
 {
     const int empty = open("/dev/null", O_RDWR | O_CLOEXEC);

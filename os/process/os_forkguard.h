@@ -4,10 +4,9 @@
 
 #include <atomic>
 
-// Prevents forked child processes from inheriting the file descriptor a_fd. As long as this object
-// exists, a_fd refers to /dev/null in every child that is forked. Otherwise a child that doesn't
-// call exec() could keep a file locked or a port in use, even after this process has ended. Don't
-// use this class for a file that a forked child may have to write.
+// As long as this object exists, the file descriptor a_fd refers to /dev/null in every child
+// process that is forked. Otherwise a child that doesn't call exec() could keep a file locked or a
+// port in use, even after this process has ended.
 //
 // If you want to lock the file, create an OsBlockForkScope before you open the file, and delete it
 // after you have created the OsForkGuard. Otherwise a child that is forked in between shares the

@@ -17,8 +17,7 @@ std::atomic<Process> s_processPhase = Process::RUNS;
 
 std::atomic<void (*)()> s_exitFunction = nullptr;
 // How many of the next calls of OsRegisterExitHandler register the exit handler. Initially this is
-// only the first call. OsReregisterExitHandler increases the number, so that the next calls
-// register the handler again.
+// only the first call (see OsReregisterExitHandler).
 std::atomic<int> s_registrationsLeft = 1;
 
 // Removes the exit function in a forked child, which must not close what its parent process has
@@ -89,10 +88,6 @@ void OsRegisterExitHandler(void (*a_exitFunction)())
 
 void OsReregisterExitHandler()
 {
-    // The handler that is registered last runs first, and the handler of this library must run
-    // before those of other libraries. Another library may register its handlers a little later, in
-    // its own threads. Therefore the next calls of OsRegisterExitHandler register the handler of
-    // this library again, too.
     constexpr int next = 5;
     s_registrationsLeft = next;
     std::atexit(Exit);
@@ -106,8 +101,8 @@ void OsReregisterExitHandler()
 // - This library is being unloaded. During this time, the calling thread holds the lock of the
 //   dynamic loader, so another thread couldn't unload a device library.
 // - A COsThread has called exit(), for example in a crash handler of the host process. a_work waits
-//   until the other COsThreads have ended. If it ran in a new thread, it and the calling COsThread
-//   would wait for each other.
+//   until all COsThreads except the calling thread have ended. In a new thread, it would also wait
+//   for the COsThread that has called exit().
 void OsRunInNewThreadAtExit(const std::function<void()>& a_work)
 {
     try {

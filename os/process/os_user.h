@@ -23,8 +23,8 @@ struct OsUser {
 };
 
 // As long as this object exists, the calling thread can open only those files that a_user may open.
-// The class has an effect only in a process of root. Keep the object only for single file
-// operations, because the restriction applies to all files that the thread opens, even to the log.
+// Keep the object only for single file operations, because the restriction applies even to the log.
+// Has no effect if this process doesn't run as root.
 class OsUserRightsScope {
 public:
     explicit OsUserRightsScope(uid_t a_user);

@@ -35,20 +35,18 @@ std::string& GetArgumentsText() OS_REQUIRES(s_lock)
     return text;
 }
 
-// Locked while arguments are published for a library: from the time when they are written to the
-// environment until the library has been loaded, which may take long. The thread that holds the
-// lock can acquire it again, because the library may itself load libraries or start programs while
-// it is being loaded.
+// Locked from the time when arguments are written to the environment until the library that reads
+// them has been loaded. The same thread can acquire the lock again, because the library may itself
+// load libraries or start programs while it is being loaded.
 OsMutex s_publishLock;
 thread_local int t_publishCount = 0; // how often this thread has acquired s_publishLock
 
 // Returns the name of the environment variable that contains the arguments for a single thread,
 // a_thread. a_variable is the name of the variable for all threads.
 //
-// A process can contain several copies of this library, which share the environment, but not
-// s_publishLock. One copy can therefore overwrite the arguments that another copy has stored in the
-// variable for all threads. The variable for the thread that loads a library is certain to remain
-// until the library has read it.
+// A process can contain several copies of this library, and each has its own s_publishLock. One
+// copy can therefore overwrite the variable for all threads before a library has read it, but not
+// the variable for the thread that loads the library.
 std::string GetThreadVariableName(const char* a_variable, pid_t a_thread)
 {
     char name[96];

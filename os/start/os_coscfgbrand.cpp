@@ -82,8 +82,8 @@ OS_CATCH(false)
 const char* COsCfg::GetVersion() const { return OsCallImpl(m_impl, &COsCfgImpl::GetVersion); }
 
 // Sets m_versionText, the version that COsCfg::GetVersion returns. Normally this is the version in
-// the resources of the library. However, if const.ini contains a major or minor version number that
-// differs from that of the program (m_version), uses the version from const.ini instead.
+// the resources of the library. If the major or minor version in const.ini differs from that in
+// m_version, uses the version in const.ini instead.
 void COsCfgImpl::SetLibraryVersion()
 {
     char text[32] = {};

@@ -32,9 +32,8 @@ std::string GetLogFile()
     return path;
 }
 
-// Returns the folder for logs that the environment variable TAV_LOGDIR names. The whole path is
-// converted to lower case, so the variable can't name a folder with capital letters. Returns an
-// empty string if the variable isn't set, which is the usual case.
+// Returns the log folder that the environment variable TAV_LOGDIR names, or an empty string.
+// Converts the whole path to lower case, so the variable can't name a folder with capital letters.
 std::string GetRequestedLogFolder()
 {
     constexpr std::string_view mark = "@@@BRAND@@@";
@@ -46,8 +45,8 @@ std::string GetRequestedLogFolder()
     return OsToLower(folder);
 }
 
-// Returns the path of a new log folder. Each time the OS services start, they log to a new folder,
-// because the earlier logs may still be needed, and other processes may still be writing to them.
+// Returns the path of a new log folder. Earlier log folders may still be needed, or other processes
+// may still be writing to them.
 std::string ChooseLogFolderPath(const std::string& a_programFolder)
 {
     char stamp[48];

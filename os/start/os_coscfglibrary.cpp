@@ -46,8 +46,7 @@ bool COsCfg::IsLibrary()
     return GetLibraryModule() != nullptr && *GetLibraryModule()->l_name != '\0';
 }
 
-// Returns the handle of this library for dlsym, or null if this code is part of a program. Gets the
-// handle from dlopen, which doesn't load the library again because of RTLD_NOLOAD.
+// Because of RTLD_NOLOAD, dlopen only returns the handle and doesn't load the library again.
 void* COsCfg::GetHmodule()
 {
     static void* const s_module = [] {
@@ -61,7 +60,6 @@ void* COsCfg::GetHmodule()
     return s_module;
 }
 
-// If the path doesn't fit, a_buffer receives an empty string.
 void COsCfg::GetCurrentBinaryPath(char* a_buffer, size_t a_size)
 try {
     std::ignore = OsStrCopyToBuffer(a_buffer, a_size, OsGetOwnLibraryPath());

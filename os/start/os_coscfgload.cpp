@@ -30,9 +30,8 @@ unsigned CountRows(const OsCfgNamedId* a_list)
     return count;
 }
 
-// Returns whether the value of a key is the path of a program that the library starts. If the
-// process runs as root, such keys are ignored unless only root can write to const.ini. Otherwise
-// other users could run any program as root.
+// Returns whether the value of a key is the path of a program that the library starts. In a process
+// of root, such keys are ignored unless only root can write to const.ini.
 bool IsProgramPathKey(const std::string& a_key)
 {
     constexpr const char* keys[] = {"ForceGUI", "ForcePellogui", "ForceTollmerenui",
@@ -66,9 +65,8 @@ void COsCfgImpl::ReadCustomKeys(const char* a_configKeysXml)
     m_customKeys = table;
 }
 
-// Values from const.ini may have replaced values in the array that the program has passed
-// (CustomKeys::values). Restores the original values, because the array exists longer than the
-// strings from const.ini.
+// Restores the values in the program's own array (CustomKeys::values) that values from const.ini
+// have replaced. The array exists longer than the strings from const.ini.
 void COsCfgImpl::RestoreCustomValues()
 {
     while (!m_replacedValues.empty()) {
@@ -77,9 +75,8 @@ void COsCfgImpl::RestoreCustomValues()
     }
 }
 
-// Adds the configuration keys of a driver that starts while another part of the process already
-// uses the OS services. The configuration has already been loaded, so only the driver's own keys
-// are read from const.ini. They are read again at each start, because the file may have changed.
+// Called if the OS services are started again while they are running. Reads only the caller's own
+// keys from const.ini, because the other keys have already been loaded.
 void COsCfgImpl::AddCustomKeys(const char* a_configKeysXml)
 {
     RestoreCustomValues();
@@ -257,8 +254,7 @@ void COsCfgImpl::SetProgramValues()
         flag(OS_CFGTAG_APPLICATION_RAVEXE);
     }
 
-    // For the scanner service, always use its own path, even if another program has started the
-    // service.
+    // For the scanner service, use its own path, even if another program has started the service.
     const bool isOwn = m_application.empty() || host.find("vuscannerservice") != std::string::npos;
     std::string program = isOwn ? self : m_application;
     std::replace(program.begin(), program.end(), '\\', '/');

@@ -126,9 +126,9 @@ std::vector<std::string> COsLogImpl::CreateFirstLines(const OsLogLine& a_slot) c
     return {start, FormatMachineLine(info), FormatSystemLine(info), FormatProgramOrLibraryLine()};
 }
 
-// Called when the log starts to use a file, which may contain old lines. Deletes the old lines,
-// unless OS_LOGLEVEL_PRESERVE is set, and writes the first lines of the new log. If several threads
-// log at the same time, only one of them does this, and the others wait until it has finished.
+// Deletes the old content of the log file, unless OS_LOGLEVEL_PRESERVE is set, and writes the first
+// lines. If several threads call this function at the same time, only one of them does this, and
+// the others wait.
 void COsLogImpl::WriteFirstLines(int a_fd, const OsLogLine& a_slot)
 {
     const std::vector<std::string> lines = CreateFirstLines(a_slot);

@@ -29,9 +29,8 @@ struct LogFolderManager {
 };
 LogFolderManager s_manager;
 
-// Returns whether the library has created the folder with this name. The names of its log folders
-// consist of "log." and at least 20 digits for the time and the process id. Shorter names, such as
-// "log.2024", may belong to folders of users.
+// Returns whether a_name is the name of a log folder: "log." and at least 20 digits for the time
+// and the process id. Shorter names, such as "log.2024", may belong to folders of users.
 bool IsLogFolderName(const std::string& a_name)
 {
     static constexpr std::string_view start = "log.";

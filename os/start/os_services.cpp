@@ -60,9 +60,8 @@ namespace {
 // is complete. The lock is recursive, because functions that are called during a stop may call
 // OsServicesStop, too.
 OsRecursiveMutex s_lock;
-// The number of calls of OsServicesStart for which OsServicesStop hasn't been called yet. A driver,
-// the log collector and the database compiler can use the OS services in the same process. The
-// services are stopped only when the last user has called OsServicesStop.
+// The number of calls of OsServicesStart for which OsServicesStop hasn't been called yet. Several
+// parts of the process, such as a driver and the log collector, can share the OS services.
 int s_startCount OS_GUARDED_BY(s_lock) = 0;
 bool s_isRunning OS_GUARDED_BY(s_lock) = false; // remains false if a start runs out of memory
 
@@ -195,8 +194,7 @@ void SetDefaultUtilityFolders(const std::string& a_model, const StartArguments& 
 }
 
 // Returns true if the driver of another scanner model has published the arguments a_argumentsXml in
-// this process. They are meant only for programs and libraries that the other driver starts, so the
-// driver of a_model must not use them.
+// this process. The driver of a_model must not use them.
 bool AreArgumentsFromOtherModel(const std::string& a_argumentsXml, const std::string& a_model)
 {
     const std::string model = OsServicesReadArgument(a_argumentsXml.c_str(), "logmodel");
@@ -318,7 +316,7 @@ void Start(const char* a_configKeysXml, const OsMemoryShortageDetector& a_shorta
     const long processors = COsCfg::GetLong(OS_CFGTAG_FORCE_THREAD_AFFINITY, 0);
     if (processors != 0) {
         OS_LOG_DEBUG("ForceThreadAffinity set to %ld...", processors);
-        // Ignore a failure: the thread can then use all processors.
+        // Ignore a failure: the thread then keeps its current processors.
         std::ignore = COsThread::AffinitySetMaskCurrentThread(static_cast<uint64_t>(processors));
     }
     g_posmem->GlobalStart();

@@ -91,7 +91,6 @@ try {
 OS_CATCH()
 
 // Stores the name of the front end, and whether the file const.ini of this front end is missing.
-// The file is missing if the user has never run this front end.
 int OsServicesProcessInterfaceOpen(const char* a_task, int)
 try {
     OsServicesState& state = OsGetServicesState();

@@ -5,8 +5,7 @@
 #include <string>
 
 // The data that determines how the OS services start. It describes this program, its parent
-// process, and the front end that opens the driver. Only the thread that starts or stops the OS
-// services changes the data.
+// process, and the front end that opens the driver. No lock protects the data.
 struct OsServicesState {
     std::string uniqueName;
     std::string callersUniqueName;

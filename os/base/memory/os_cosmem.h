@@ -35,9 +35,9 @@ enum EOSSHAREDALLOC : int {
     OS_SHAREDALLOC_KEEP = 4,      // create the file, or open it and keep its content
 };
 
-// Whether SharedAlloc tries to lock the first byte of the file. Processes use this lock to
-// coordinate their access to the file. SharedAlloc succeeds even if another process has the lock.
-// Call SharedTestLock to check whether SharedAlloc has acquired the lock.
+// Whether SharedAlloc tries to lock the first byte of the file. SharedAlloc succeeds even if
+// another process has the lock. Call SharedTestLock to check whether SharedAlloc has acquired the
+// lock.
 enum EOSSHAREDLOCK : int {
     OS_SHAREDLOCK_NONE = 1,
     OS_SHAREDLOCK_TRY = 2,
@@ -87,7 +87,7 @@ struct OsMemList {
 
 class COsMemImpl;
 
-// A memory manager with a table of all its blocks. All functions can be called from any thread.
+// A memory manager with a table of all its blocks. Several threads can use it at the same time.
 // a_file and a_line are the source file and line of the caller, for the log. The bool parameters
 // a_lock have no effect.
 class OS_EXPORT COsMem {
@@ -98,26 +98,24 @@ public:
     COsMem(const COsMem&) = delete;
     COsMem& operator=(const COsMem&) = delete;
 
-    // Alloc returns a block that is filled with zeros, or null if there isn't enough memory. a_flag
-    // selects heap memory (OS_LOGFLAG_MEMORY) or complete memory pages (OS_LOGFLAG_PAGES). Free
-    // accepts only blocks of this manager; FreeHeap also accepts other heap blocks. Most callers
-    // use OsMemAlloc and OsMemFree below.
+    // Returns a block that is filled with zeros, or null if there isn't enough memory. a_flag
+    // selects heap memory (OS_LOGFLAG_MEMORY) or complete memory pages (OS_LOGFLAG_PAGES). Most
+    // callers use OsMemAlloc below.
     void* Alloc(size_t a_size, const char* a_file, int a_line, unsigned a_flag = OS_LOGFLAG_MEMORY,
                 bool a_lock = true, const char* a_name = nullptr);
+    // Free accepts only blocks of this manager. FreeHeap also accepts other heap blocks.
     void Free(const void* a_block, const char* a_file, long a_line,
               unsigned a_flag = OS_LOGFLAG_MEMORY, bool a_lock = true);
-
     void FreeHeap(void* a_block, const char* a_file, int a_line);
 
-    // Registers the memory functions of another module in the process. If the configuration value
-    // ForceUseGlobalAlloc is 1 or 2, these functions allocate and free the memory that this library
-    // exchanges with the module. Otherwise this memory comes from the heap.
+    // Registers the memory functions of another module in the process. AllocNotOwner and
+    // FreeNotOwner use these functions if the configuration value ForceUseGlobalAlloc is 1 or 2.
+    // Otherwise they use the heap.
     EOSSTS RegisterNotOwnerFunctions(void* (*a_alloc)(unsigned), void (*a_free)(void*),
                                      void* (*a_lock)(void*), void (*a_unlock)(void*));
     // AllocNotOwner allocates memory that another module in the process will free. FreeNotOwner
-    // frees memory that another module has allocated. This memory comes from functions of the other
-    // module or from the heap (see RegisterNotOwnerFunctions). The a_flag of AllocNotOwner must
-    // contain OS_LOGFLAG_FOREIGN.
+    // frees memory that another module has allocated. The a_flag of AllocNotOwner must contain
+    // OS_LOGFLAG_FOREIGN.
     void* AllocNotOwner(size_t a_size, const char* a_file, int a_line, unsigned a_flag, bool a_lock,
                         const char* a_name);
     void FreeNotOwner(const void* a_block, const char* a_file, long a_line, unsigned a_flag,
@@ -128,22 +126,21 @@ public:
     void* Lock(void* a_handle);
     void Unlock(void* a_handle);
 
-    // Returns the calling thread's own block with the name a_name. The first call creates the
-    // block. If the block has less than a_bytes, it is replaced by a larger block with the same
-    // content, and the old pointer becomes invalid. Returns null on failure. a_name must not
-    // contain a colon.
+    // Returns the calling thread's own block with the name a_name, or null on failure. a_name must
+    // not contain a colon.
+    //
+    // The first call creates the block. If the block has less than a_bytes, a larger copy replaces
+    // it, and the old pointer becomes invalid.
     void* ThreadSafeAlloc(const char* a_name, uint64_t a_bytes, const char* a_file, int a_line,
                           unsigned a_flag = OS_LOGFLAG_MEMORY);
-    // Frees the blocks that ThreadSafeAlloc has created with this name, for all threads. Also frees
-    // all blocks that it has created for threads that have ended. If a_name is null, frees only the
-    // blocks of ended threads.
+    // Frees the blocks that ThreadSafeAlloc has created for threads that have ended. If a_name
+    // isn't null, also frees all blocks with this name.
     void ThreadSafeFree(const char* a_name, const char* a_file, int a_line,
                         unsigned a_flag = OS_LOGFLAG_MEMORY);
 
-    // Named pointers, through which the modules of the process share objects. GlobalSet adds a
-    // pointer. It returns false if the name exists already, and before GlobalStart or after
-    // GlobalStop. GlobalGet returns null for an unknown name. GlobalStop removes all pointers and
-    // calls a_release for each.
+    // Named pointers, through which the modules of the process share objects. GlobalSet works only
+    // between GlobalStart and GlobalStop, and returns false if the name exists already. GlobalStop
+    // removes all pointers and calls a_release for each.
     void GlobalStart();
     bool GlobalSet(const char* a_name, void* a_value, void (*a_release)(void*));
     void* GlobalGet(const char* a_name);
@@ -160,26 +157,23 @@ public:
     // - a_windowSize: length of the window in bytes. The window never extends beyond the end of the
     //   block. With OS_SHAREDALLOC_OPEN, 0 or -1 stands for the rest of the block.
     //
-    // If the file is too short for the window, it is extended. A read-only file isn't extended, and
-    // the function fails.
+    // If the file is too short for the window, the function extends it, or fails if the file is
+    // read-only.
     void* SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, size_t a_size, size_t a_offset,
                       size_t a_windowSize, EOSSHAREDLOCK a_lock, int a_options, const char* a_file,
                       int a_line);
-    // Maps another window of the block, which begins at a_offset and has a_size bytes. Returns the
-    // address of the window. If a_size is 0, the window has the size of a memory page. The window
-    // never extends beyond the end of the block. The old address becomes invalid. On failure
-    // returns null, and the old window remains mapped. a_lock has no effect.
+    // Maps another window of the block, which begins at a_offset and has a_size bytes. If a_size is
+    // 0, the window has the size of a memory page. Returns the new address, and the old one becomes
+    // invalid. On failure returns null, and the old window remains mapped. a_lock has no effect.
     //
-    // If a_length is greater than 0 and less than the length of the block, the block is first
-    // shortened to a_length. This also truncates the file, for all processes. The new length of the
-    // file is rounded up to a multiple of 64 KB. With OS_SHAREDOPTION_CUTATRELEASE, Free then
-    // truncates the file to the exact length.
+    // If a_length is greater than 0 and less than the length of the block, the function also
+    // shortens the block and its file, for all processes. The file may remain up to 64 KB longer
+    // than the block. With OS_SHAREDOPTION_CUTATRELEASE, Free truncates it to the exact length.
     void* SharedRemap(const void* a_address, size_t a_offset, size_t a_size, const char* a_file,
                       int a_line, EOSSHAREDLOCK a_lock = OS_SHAREDLOCK_NONE, int64_t a_length = -1);
-    // SharedLock tries to lock the first byte of the block's file, and SharedUnlock unlocks it.
-    // SharedTestLock only returns the state. The result is OS_STS_LOCKED if this block has the lock
-    // after the call, and OS_STS_UNLOCKED if it hasn't. None of the functions waits for another
-    // process.
+    // SharedLock tries to lock the first byte of the block's file, without waiting. SharedUnlock
+    // unlocks it, and SharedTestLock changes nothing. The result is OS_STS_LOCKED if this block has
+    // the lock after the call, and OS_STS_UNLOCKED if it hasn't.
     EOSSTS SharedLock(const void* a_address, const char* a_file, int a_line);
     EOSSTS SharedTestLock(const void* a_address, const char* a_file, int a_line);
     EOSSTS SharedUnlock(const void* a_address, const char* a_file, int a_line);
@@ -191,8 +185,9 @@ public:
     EOSSHAREDMODE SetSharedMode(EOSSHAREDMODE a_mode);
     EOSSTS SharedSetMode(EOSSHAREDMODE a_mode, const char* a_file, int a_line);
     // Return the properties of the shared block with this path, or of the block with this address.
-    // An address of type char* must be cast to const void*, because a char pointer is treated as a
-    // path. If a_quiet isn't 0, an unknown block isn't logged as an error.
+    // If a_quiet isn't 0, an unknown block isn't logged as an error.
+    //
+    // Cast an address of type char* to const void*, because a char pointer is treated as a path.
     EOSSTS GetSettings(const char* a_path, OsMemSettings* a_settings, int a_quiet);
     EOSSTS GetSettings(const void* a_address, OsMemSettings* a_settings, int a_quiet);
     // Makes a block read-only or writable again. Works only for shared blocks and for blocks that
@@ -237,9 +232,9 @@ public:
                        uint64_t a_sourceSize, uint64_t a_sourceBit, uint64_t a_count);
     static int SetBits(unsigned char* a_buffer, uint64_t a_size, uint64_t a_bit, uint64_t a_count,
                        bool a_value);
-    // Logs a_count bits as 0 and 1, starting with the bit a_bit. If a_count is 0, logs all bits of
-    // the buffer; a_bit must then be 0. Only about the first 900 bits are logged. With a_ruler,
-    // also logs the positions of the bits, relative to a_bit.
+    // Logs a_count bits as 0 and 1, at most about 900. If a_count is 0, logs all bits of the
+    // buffer; a_bit must then be 0. With a_ruler, also logs the positions of the bits, relative to
+    // a_bit.
     static int DisplayBits(const unsigned char* a_buffer, uint64_t a_size, uint64_t a_bit,
                            uint64_t a_count, bool a_ruler);
     // Convert bytes to and from percent encoding and Base64. *a_length receives the length of the
@@ -280,8 +275,8 @@ OS_EXPORT void OsMemFreeAt(const char* a_file, int a_line, const void* a_block);
 #define OsMemFree(a_block) OsMemFreeAt(OS_SOURCE, __LINE__, a_block)
 
 // Like OsMemAlloc and OsMemFree, but these functions also work while the OS services aren't
-// running. OsMemGiveHeap frees a block even if the OS services have been started or stopped since
-// its allocation; OsMemFree doesn't free such a block.
+// running. A block can also be freed if the OS services have been started or stopped since its
+// allocation.
 OS_EXPORT void* OsMemTakeHeap(const char* a_file, int a_line, size_t a_size, const char* a_name,
                               bool a_isCleared = true);
 OS_EXPORT void OsMemGiveHeap(const char* a_file, int a_line, void* a_block);
@@ -303,8 +298,8 @@ public:
     ~OsBuffer() { Free(); }
 
     // Frees the current array and allocates a new one. Returns false if there isn't enough memory;
-    // the buffer is empty then. Pass a_isCleared = false if all values are written before they are
-    // read. This saves the time for filling a large array with zeros.
+    // the buffer is empty then. Pass a_isCleared = false to save the time for filling the array
+    // with zeros.
     bool Alloc(size_t a_count, const char* a_file, int a_line, const char* a_name = nullptr,
                bool a_isCleared = true)
     {

@@ -72,8 +72,9 @@ struct OsMemCounters {
 
 // Allocations are logged only if the debug level isn't 0.
 inline bool OsMemIsLoggingEnabled() { return OsLogLevel() != 0; }
-// Logs an operation on a block. a_operation is "+" for an allocation and "-" for a release. The
-// line ends with a_nameLabel and a_blockName, the name of the block; a_blockName may be null.
+// Logs an operation on a block. a_operation begins with "+" for an allocation and with "-" for a
+// release. The line ends with a_nameLabel and a_blockName, the name of the block; a_blockName may
+// be null.
 void OsMemLogBlock(OsMemCaller a_caller, unsigned a_logFlag, const char* a_operation,
                    const OsMemBlock& a_block, const OsMemCounters& a_counters,
                    const char* a_nameLabel, const char* a_blockName);
@@ -138,9 +139,9 @@ private:
     void* Create(size_t a_size, OsMemCaller a_caller, unsigned a_flag, const char* a_name,
                  std::unique_ptr<OsMemExtraData> a_details);
 
-    // Add adds a block to the table. RemoveFromTable and RemoveFreeableBlock remove a block from
-    // the table and move it to *a_block; they return false if there is no such block. *a_counters
-    // receives the new counters; a_counters may be null.
+    // RemoveFromTable and RemoveFreeableBlock move a block from the table to *a_block. They return
+    // false if there is no such block. *a_counters receives the new counters; a_counters may be
+    // null.
     bool Add(OsMemBlock& a_block, OsMemCounters* a_counters); // a_block is moved, except on failure
     bool RemoveFromTable(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters);
     bool RemoveFreeableBlock(const std::string& a_keyPrefix, OsMemBlock* a_block,

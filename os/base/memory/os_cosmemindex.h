@@ -12,8 +12,7 @@ class OsMemIndex {
 public:
     static constexpr uint32_t ms_notFound = UINT32_MAX; // the address isn't in the table
 
-    // Makes room for one more entry, so that the next Add doesn't allocate memory. Call it before
-    // each Add.
+    // Makes room for one more entry. Add needs a free entry, and never allocates memory itself.
     void ReserveEntry()
     {
         if (2 * (m_count + 1) > m_entries.size()) {

@@ -106,9 +106,8 @@ void COsMemImpl::ThreadSafeFree(const char* a_name, OsMemCaller a_caller, unsign
     }
 }
 
-// Searches for a named block that can be freed: either its key starts with a_keyPrefix, or its
-// thread has ended. An empty a_keyPrefix matches no key. Removes the block from the table and
-// returns it in *a_block. Returns false if there is no such block.
+// Removes a named block from the table if its key starts with a_keyPrefix, or if its thread has
+// ended. An empty a_keyPrefix matches no key.
 //
 // The lock is held from the search until the removal, because several threads may search for the
 // same block.

@@ -32,9 +32,8 @@ bool TruncateFile(int a_file, size_t a_length)
     return ftruncate(a_file, static_cast<off_t>(a_length)) == 0;
 }
 
-// Extends a file to a_length bytes and reserves the disk space for it. Fails if the disk is full.
-// Without the reservation, the process would be ended by a signal later, when it writes to the
-// mapped memory.
+// Extends a file to a_length bytes and, if possible, reserves the disk space. If the disk were full
+// later, a signal would end the process when it writes to the mapped memory.
 bool ExtendFile(int a_file, size_t a_length)
 {
     const size_t length = GetFileLength(a_file);
@@ -49,9 +48,8 @@ bool ExtendFile(int a_file, size_t a_length)
     return result == 0 || (errno == EOPNOTSUPP && TruncateFile(a_file, a_length));
 }
 
-// Maps a_size bytes of the file, beginning at a_offset. Memory beyond the end of the file can't be
-// accessed, so a file that is too short is extended first. If it is read-only, the function fails
-// instead.
+// Maps a_size bytes of the file, beginning at a_offset. If the file is too short, extends it, or
+// fails if the file is read-only.
 bool MapFileWindow(const OsMemExtraData& a_details, size_t a_offset, size_t a_size,
                    OsMemWindow* a_window)
 {
@@ -96,8 +94,7 @@ const char* MapNewWindowOrGetError(const OsMemExtraData& a_details, size_t a_off
     // Shorten the file only after the new window has been mapped. If the mapping fails, the caller
     // continues to use the old window, which must not reach beyond the end of the file.
     //
-    // The new length of the file is rounded up to a multiple of s_truncateUnit. If
-    // OS_SHAREDOPTION_CUTATRELEASE is set, UnmapSharedBlock cuts the file to the exact length.
+    // If OS_SHAREDOPTION_CUTATRELEASE is set, UnmapSharedBlock cuts the file to the exact length.
     const size_t kept = (length + s_truncateUnit - 1) / s_truncateUnit * s_truncateUnit;
     if (isShorter && !TruncateFile(a_details.file.Get(), std::min(kept, *a_blockSize))) {
         munmap(a_window->pages, a_window->mapped);

@@ -48,9 +48,8 @@ bool LogIfTooSmall(int64_t a_needed, int a_size, int a_sourceLength)
     return a_needed > a_size;
 }
 
-// Replaces each printable ASCII character by another one. The distance between the two characters
-// depends on the position in the string. a_direction is 1 to scramble the string, and -1 to restore
-// it.
+// Moves each printable ASCII character by a distance that depends on its position in the string.
+// a_direction is 1 to scramble the string, and -1 to restore it.
 void Scramble(char* a_text, int a_direction)
 {
     constexpr int first = ' ';

@@ -263,8 +263,8 @@ EOSLANGUAGE COsLocale::GetRegisteredLanguage(EOSLANGUAGE a_after) const
 }
 
 // Returns the languages in which to search for a text, the best first: the current language, its
-// neutral language (German for Swiss German), the other variants of the neutral language, and
-// English. a_mode limits the list. Variants that aren't supported are left out.
+// neutral language, the other variants of the neutral language, and English. a_mode limits the
+// list.
 std::vector<EOSLANGUAGE> COsLocale::Candidates(EOSLANGFIND a_mode) const
 {
     std::vector<EOSLANGUAGE> candidates = {m_language};
@@ -308,9 +308,8 @@ const char* COsLocale::FindLanguageDocumentation(int a_index, EOSLANGFIND a_mode
     return language == OS_LANGUAGE_NONE ? nullptr : s_languages[language].folder;
 }
 
-// Returns the name of the language whose texts are used. For example, if German was registered
-// together with its variants, Swiss German has no texts of its own, and the function returns the
-// name of German.
+// For example, if German was registered together with its variants, Swiss German has no texts of
+// its own, and the function returns the name of German.
 const char* COsLocale::GetLanguageLexicon(EOSLANGUAGE a_language) const
 {
     const EOSLANGUAGE language = a_language == OS_LANGUAGE_NONE ? m_language : a_language;
@@ -354,8 +353,7 @@ bool COsLocale::GetLanguageRtl(const char* a_lexicon) const
     return s_languages[language].IsRtl();
 }
 
-// Windows language ids don't exist on this platform, so *a_id is always 0. Returns 0 if the
-// language exists, otherwise 1.
+// Windows language ids don't exist on this platform, so *a_id is always 0.
 int COsLocale::GetLanguageWindowsLangId(const char* a_lexicon, int* a_id) const
 {
     *a_id = 0;

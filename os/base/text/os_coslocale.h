@@ -152,7 +152,7 @@ enum EOSLANGUAGE : int {
 // Options of COsLocale::RegisterLanguage; they can be combined.
 enum EOSLANGREGISTER : int {
     OS_LANGREGISTER_SUBLANGUAGES = 2,  // include the variants of a neutral language
-    OS_LANGREGISTER_DOCUMENTATION = 4, // only languages with documentation; a_name is its folder
+    OS_LANGREGISTER_DOCUMENTATION = 4, // only languages with documentation
 };
 
 // Which languages COsLocale::FindLanguageId adds to its list after the current language and its
@@ -190,21 +190,20 @@ public:
     // Like CheckLanguage, but accepts only languages that were passed to RegisterLanguage, and not
     // the variants that OS_LANGREGISTER_SUBLANGUAGES has included.
     //
-    // If a_lexicon isn't null, *a_lexicon receives the lexicon name of the result. *a_lexicon must
-    // not be null before the call, so set it to an empty string, for example. Otherwise the
-    // function returns OS_LANGUAGE_NONE.
+    // *a_lexicon receives the lexicon name of the result. a_lexicon may be null, but *a_lexicon
+    // must not be null before the call. Otherwise the function returns OS_LANGUAGE_NONE.
     EOSLANGUAGE CheckLanguageAndNeutral(EOSLANGUAGE a_language, bool a_tryNeutral,
                                         const char** a_lexicon) const;
     EOSLANGUAGE CheckLanguageAndNeutral(const char* a_name, bool a_tryNeutral,
                                         const char** a_lexicon) const;
-    // Register a language as supported, by its number or its lexicon name. a_flags contains values
-    // of EOSLANGREGISTER. With a_reset = true, all other languages become unsupported. Before the
-    // first call with a_reset = true, all languages are supported.
+    // Register a language as supported. a_name is its lexicon name or, with
+    // OS_LANGREGISTER_DOCUMENTATION, its folder. With a_reset = true, all other languages become
+    // unsupported. Before the first call with a_reset = true, all languages are supported.
     EOSSTS RegisterLanguage(EOSLANGUAGE a_language, int a_flags, bool a_reset);
     EOSSTS RegisterLanguage(const char* a_name, int a_flags, bool a_reset);
-    // Returns the registered language that follows a_after in the order of EOSLANGUAGE. Variants
-    // that OS_LANGREGISTER_SUBLANGUAGES has included also count as registered. Returns
-    // OS_LANGUAGE_NONE after the last language. To get the first language, pass OS_LANGUAGE_AUTO.
+    // Returns the first registered language after a_after, or OS_LANGUAGE_NONE. Variants that
+    // OS_LANGREGISTER_SUBLANGUAGES has included also count as registered. To get the first
+    // language, pass OS_LANGUAGE_AUTO.
     EOSLANGUAGE GetRegisteredLanguage(EOSLANGUAGE a_after) const;
 
     // Return an element of the list of languages in which to search for a text. The best language
@@ -253,18 +252,22 @@ public:
     static int CopyUtf8FromUnicode2(char* a_dst, int a_size, const uint16_t* a_src, int a_length);
     // Returns the number of bytes that the text needs in UTF-8, without the NUL.
     static int GetUtf8LengthFromUnicode(const wchar_t* a_src, int a_length);
-    // Convert between wide characters and the encoding of the locale. Return the number of elements
-    // written, including the NUL, or 0 if a character can't be converted. If a_dst is too small,
-    // the text is cut. If the result is an empty string, the functions with "Multibyte" in their
-    // names return 1, and the others return 0.
+    // Convert between wide characters and the encoding of the locale. If a_dst is too small, the
+    // text is cut. Return the number of elements written, including the NUL, or 0 if a character
+    // can't be converted.
+    //
+    // If the result is an empty string, the functions with "Multibyte" in their names return 1, and
+    // the others return 0.
     static int CopyUnicodeFromMultibyte(wchar_t* a_dst, int a_size, const char* a_src);
     static int CopyUnicodeFromString(wchar_t* a_dst, int a_size, const char* a_src);
     static int CopyMultibyteFromUnicode(char* a_dst, int a_size, const wchar_t* a_src);
     static int CopyStringFromUnicode(char* a_dst, int a_size, const wchar_t* a_src);
     // Copy the text unchanged, because the encoding of the locale is expected to be UTF-8. If a_dst
     // is too small, the result is an empty string. Return the number of bytes written, including
-    // the NUL. If the result is an empty string, the functions with "Multibyte" in their names
-    // return 1, and the others return 0.
+    // the NUL.
+    //
+    // If the result is an empty string, the functions with "Multibyte" in their names return 1, and
+    // the others return 0.
     static int CopyStringFromUtf8(char* a_dst, int a_size, const char* a_src);
     static int CopyUtf8FromString(char* a_dst, int a_size, const char* a_src);
     static int CopyStringFromMultibyte(char* a_dst, int a_size, const char* a_src);

@@ -11,8 +11,7 @@
 #include "os/base/os_global.h"
 #include "os/base/os_status.h"
 
-// A GUID. Files contain the 16 bytes of this structure as they are, in the byte order of the
-// machine.
+// A GUID. Exported functions use this structure, so its layout must not change.
 struct GUID {
     uint32_t data1;
     uint16_t data2;
@@ -42,9 +41,8 @@ public:
     static void SMbsNcpy(char* a_dst, size_t a_size, const char* a_src, size_t a_count);
     static void SMbsNcat(char* a_dst, size_t a_size, const char* a_src, size_t a_count);
 
-    // Format text like printf. Return the length of the complete string in a_dst. Return -1 if the
-    // text was cut, if a_dst or a_format is null, or if a_size is 0. SStrCatf appends the text to
-    // the string in a_dst.
+    // Format text like printf; SStrCatf appends the text to the string in a_dst. Return the length
+    // of the complete string, or -1 if the text was cut or an argument is missing.
     static int SStrPrintf(char* a_dst, size_t a_size, const char* a_format, ...)
         __attribute__((format(printf, 3, 4)));
     static int SMbsPrintf(char* a_dst, size_t a_size, const char* a_format, ...)
@@ -83,9 +81,8 @@ public:
     static int StrWildCmp(const char* a_pattern, const char* a_text);
     static bool StrStartsWith(const char* a_text, const char* a_prefix, bool a_caseless);
     static bool StrEndsWith(const char* a_text, const char* a_suffix, bool a_caseless);
-    // StrFirstWhitespace returns the position of the first whitespace character, and
-    // StrFirstNonWhitespace that of the first character that isn't whitespace. If there is no such
-    // character, the functions return the end of a_text.
+    // Return the position of the first whitespace character, or of the first character that isn't
+    // whitespace. If there is no such character, return the end of a_text.
     static const char* StrFirstWhitespace(const char* a_text);
     static const char* StrFirstNonWhitespace(const char* a_text);
     // Returns the length, or -1 if there is no NUL in the first a_max characters.
@@ -124,8 +121,8 @@ public:
     // Returns null if the input ends before the line does.
     static char* SStrGet(char* a_buffer, size_t a_size);
     // Returns whether standard input can be read without waiting. If a_characters isn't empty, the
-    // next character must also be one of these. Doesn't detect input that SStrGet has already read
-    // into the buffer of stdin. a_flag has no effect.
+    // next character must also be one of these. Doesn't detect input that is already in the buffer
+    // of stdin. a_flag has no effect.
     static bool SStrIsPendingStdin(const char* a_characters, int a_flag);
     static void StrConvertCToPascal(char*, size_t) {}
     static void StrConvertPascalToC(char*, size_t) {}

@@ -68,7 +68,7 @@ bool COsString::StrToGuid(GUID* a_guid, const char* a_text, bool a_braces)
     return true;
 }
 
-// Creates a random GUID (version 4), which differs from those of all other machines and processes.
+// Creates a random GUID (version 4).
 bool COsString::StrCreateGuid(char* a_dst, size_t a_size, GUID* a_guid, bool a_braces)
 {
     GUID guid{};

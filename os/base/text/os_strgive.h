@@ -9,7 +9,7 @@
 #include "os/base/os_status.h"
 
 // Copies a_text to the buffer of a caller. If the text doesn't fit, empties the buffer and returns
-// OS_STS_NOROOM. The caller thus never gets a part of the text, or the old content of the buffer.
+// OS_STS_NOROOM.
 inline EOSSTS OsStrCopyToBuffer(char* a_buffer, size_t a_size, std::string_view a_text)
 {
     if (a_buffer == nullptr || a_size == 0) {
