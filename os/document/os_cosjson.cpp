@@ -55,8 +55,8 @@ const COsJsonImpl::Property* COsJsonImpl::Find(std::string_view a_path) const
 }
 
 // Finds a value by its path, such as "name[2].key". The first part of the path selects
-// a_firstSibling or one of its siblings, and each further part selects a child of the value that
-// has been found so far. If an array contains another array, the path looks like "name[2].[0]".
+// a_firstSibling or one of its siblings. If an array contains another array, the path looks like
+// "name[2].[0]".
 const COsJsonImpl::Property* COsJsonImpl::FindInSiblings(const Property* a_firstSibling,
                                                          std::string_view a_path) const
 {

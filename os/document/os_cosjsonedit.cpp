@@ -63,6 +63,5 @@ bool COsJsonImpl::EditClear()
     return true;
 }
 
-// Does nothing, because documents can't be changed yet. Returns true nevertheless, because callers
-// rely on it.
+// Does nothing, because documents can't be changed yet.
 bool COsJsonImpl::EditAdd(const char*, const char*, const char*, EPROPERTYTYPE) { return true; }

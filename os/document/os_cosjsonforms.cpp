@@ -5,8 +5,8 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/document/os_cosjsonimpl.h"
 
-// When a document is converted to XML, the name of each XML element starts with a letter for the
-// type of the value, such as "s" for a string. s_letters contains a letter for each EPROPERTYTYPE.
+// The letters with which the names of XML elements begin, in the order of EPROPERTYTYPE. For
+// example, the name of a string begins with "s".
 static constexpr std::string_view s_letters = "zaosbnu";
 
 static std::string GetXmlElementName(const OsJsonProperty& a_property)

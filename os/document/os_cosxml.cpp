@@ -1,4 +1,4 @@
-// The functions of COsXml. Each of them calls the function of COsXmlImpl that does the work.
+// Functions of COsXml that forward the call to COsXmlImpl.
 
 #include "os/document/os_cosxml.h"
 

@@ -14,9 +14,8 @@ class COsXml;
 class COsXmlImpl;
 class OsXmlNode;
 
-// The argument of a handler function, which a COsXml calls for an element. OS_XML_HANDLER declares
-// handler functions. They are found by their mangled symbol names, which contain the name of this
-// type. So don't rename the type or move it into a namespace.
+// The argument of a handler function. Don't rename this type or move it into a namespace, because
+// the handler functions are found by symbol names that contain the name of this type.
 struct OsXmlCallback {
     void* object;     // the object that was passed to DispatchAddObject
     COsXml* xml;      // the document; its cursor is at the current element
@@ -51,9 +50,8 @@ struct OsXmlProperty {
     char value[256];
 };
 
-// An XML document. The parser supports only the part of XML that this library and its components
-// use: attribute values are in single quotes, and there are no entities and no comments. Only one
-// thread at a time may use an object.
+// An XML document. Attribute values must be in single quotes, and entities and comments aren't
+// supported. Only one thread at a time may use an object, except for DocumentGetState.
 class OS_EXPORT COsXml {
 public:
     COsXml();
@@ -68,9 +66,8 @@ public:
     // Returns OS_XMLSTATE_LOADED if a document is loaded. Any thread may call this function, for
     // example to wait until another thread has loaded a document.
     EOSXMLSTATE DocumentGetState() const;
-    // Changes the state of an object that contains no document to OS_XMLSTATE_SKIP. With this
-    // state, a program that uses several objects can mark the objects that it wants to skip. The
-    // state has no other effect. DocumentFree and a successful DocumentLoad end it.
+    // Changes the state of an object without a document to OS_XMLSTATE_SKIP, for programs that want
+    // to skip this object. A successful DocumentLoad or DocumentFree ends this state.
     void DocumentSetStateSkip();
     // Returns the number of elements and attributes in the document.
     int GetAtomsInuse() const;
@@ -80,10 +77,9 @@ public:
     // Like SetAtomIncrement, but for the templates that DispatchLoad loads.
     int SetDispatchAtomIncrement(int a_count);
 
-    // The Node functions move the cursor, or read the element at the cursor. NodePush saves the
-    // position of the cursor, and NodePop restores it. If a move isn't possible, the function
-    // returns OS_STS_NOTHING and doesn't change the cursor. If a buffer is too small, the function
-    // returns OS_STS_NOROOM.
+    // The Node functions move the cursor, or read the element at the cursor. They return
+    // OS_STS_NOTHING if a move isn't possible, and OS_STS_NOROOM if a buffer is too small. NodePush
+    // saves the position of the cursor, and NodePop restores it.
 
     EOSSTS NodeRewind();
     EOSSTS NodeChild();
@@ -93,15 +89,13 @@ public:
     int NodeGetDepth() const;
     EOSSTS NodeGetName(char* a_buffer, int a_size) const;
     // Copies everything between the tags of the element at the cursor to a_buffer. If the content
-    // is a CDATA section, a_keepCdata decides whether the copy includes the CDATA markers. Returns
-    // OS_STS_NOROOM if the buffer is too small.
+    // is a CDATA section, a_keepCdata decides whether the copy includes the CDATA markers.
     EOSSTS NodeGetContent(char* a_buffer, int a_size, bool a_keepCdata) const;
     // Returns the position and the length of the element's content in the text that was passed to
     // DocumentLoad.
     EOSSTS NodeGetContentLocation(int* a_offset, int* a_length) const;
     // Copies the value of an attribute of the element at the cursor to a_buffer. Returns
-    // OS_STS_FAILED if the element doesn't have this attribute, and OS_STS_NOROOM if the buffer is
-    // too small.
+    // OS_STS_FAILED if the element doesn't have this attribute.
     EOSSTS NodeGetProperty(const char* a_name, char* a_buffer, int a_size) const;
     // Returns the attributes of the element at the cursor, but not more than 64. The last entry of
     // the array has an empty name. The caller must release the array with OsMemFree.
@@ -110,18 +104,16 @@ public:
     // first attribute includes the word before it: "xml version".
     EOSSTS DocumentGetProperty(const char* a_name, char* a_buffer, int a_size) const;
     OsXmlProperty* DocumentGetProperty() const;
-    // Returns the number in an attribute of the <task> element, where numbers are padded with zeros
-    // to 20 digits. a_atom is the position of the attribute, starting with 1. Returns -1 if the
-    // attribute at this position isn't called a_name, or if its value doesn't have 20 digits.
-    // Returns INT_MAX if the number doesn't fit into an int.
+    // Returns the number in an attribute of the <task> element, but at most INT_MAX. a_atom is the
+    // position of the attribute, starting with 1. Returns -1 if the attribute at this position
+    // isn't called a_name or doesn't have 20 digits.
     int GetTaskPropertyLong(const char* a_name, int a_atom) const;
     // Returns the element at the cursor. It is valid until the document is removed or replaced.
     OsXmlNode NodeGet() const;
 
-    // The following functions call handler functions for the elements of a document. First add the
-    // objects that have the handler functions, then load a template, then dispatch any number of
-    // documents. As long as a handler function is running, no other document or template can be
-    // loaded.
+    // The following functions call handler functions for the elements of a document. Add the
+    // objects that have the handler functions, load a template, then dispatch any number of
+    // documents. A handler function can't load another document or template into the same COsXml.
 
     // Adds an object that has handler functions. a_objectName is the name by which templates refer
     // to the object, such as "this". a_className is the name of its class.
@@ -132,25 +124,23 @@ public:
     //         <scan enter='this.EnterScan'/>
     //     </task>
     // "this" is the name of an object that DispatchAddObject has added. "enter" and "exit" are
-    // called at the start and the end of the element. "unknown" is called for an element that the
+    // called at the start and the end of the element. "unknown" is called for a child that the
     // template doesn't contain, but not for the elements inside it.
     //
     // "unordered" is called for a child that isn't the next one in the template. For example, if
-    // the template contains <a/><b/><c/>, "unordered" is called for <c> in <a/><c/>. It isn't
-    // called in <a/><x/><c/>, because the unknown child <x> takes the place of <b>.
+    // the template contains <a/><b/><c/>, "unordered" is called for <c> in <a/><c/>.
     //
     // Each element of the template inherits "unknown" and "unordered" from its parent, unless it
     // has its own.
     //
-    // Without a_module, the handler functions must be in this library. To use the functions of
-    // another library, pass its handle as a_module.
+    // a_module is the handle of the library that contains the handler functions. Without a_module,
+    // they must be in this library.
     EOSSTS DispatchLoad(const char* a_template);
     EOSSTS DispatchLoad(const char* a_template, size_t a_length);
     EOSSTS DispatchLoad(const char* a_template, void* a_module);
     EOSSTS DispatchLoad(const char* a_template, size_t a_length, void* a_module);
     // Calls the handler functions for the element at the cursor and for everything in it. Stops
-    // when a handler function returns an error, and returns this error. a_argument is passed to the
-    // handler functions.
+    // when a handler function returns an error, and returns this error.
     EOSSTS Dispatch(void* a_argument);
     // Loads a document and dispatches it. Returns OS_STS_BADTASK if the document can't be loaded.
     EOSSTS DocumentLoadAndDispatch(const char* a_text, void* a_argument);
@@ -158,17 +148,18 @@ public:
     // Removes the template, and the objects that DispatchAddObject has added.
     EOSSTS DispatchFree();
 
-    // The following functions search a text without parsing it, and use the first match.
+    // The functions from GetContent to FindBlock search a text without parsing it, and use the
+    // first match.
 
-    // Copies the text between the strings a_start and a_end to a_out. A string a_end inside a CDATA
-    // section is skipped. If a_stripCdata is true, CDATA markers are removed, unless the text
-    // contains elements. If a_size is 0, the size of a_out isn't checked.
+    // Copies the text between the strings a_start and a_end to a_out. An a_end in a CDATA section
+    // is skipped. If a_stripCdata is true, CDATA markers are removed, unless the text contains
+    // elements. If a_size is 0, the size of a_out isn't checked.
     //
     // Returns 1 on success, and 0 if the text doesn't fit into a_out. If a_start or a_end isn't
     // found, a_out is empty, and the result depends on the type: 0 for char, but 1 for wchar_t.
     //
-    // a_out may be the same buffer as a_xml. In this case, CDATA markers are always removed, and
-    // the result is also 0 if there is no text between a_start and a_end.
+    // a_out may be the same buffer as a_xml. In this case, a_stripCdata is treated as true, and the
+    // result is also 0 if there is no text between a_start and a_end.
     static int GetContent(const char* a_xml, const char* a_start, const char* a_end, char* a_out,
                           size_t a_size, bool a_stripCdata);
     static int GetContent(const wchar_t* a_xml, const wchar_t* a_start, const wchar_t* a_end,
@@ -191,8 +182,8 @@ public:
     // <devicelist> whose <model> is "tav100":
     //     FindBlock(&block, &length, xml, "devicelist", "device", "model", "tav100", nullptr)
     // *a_block points to the start tag of the element inside a_xml, and *a_length is the length of
-    // the element with its tags. Returns OS_STS_NOTHING if the list has no such element, and
-    // OS_STS_FAILED if there is no list. a_secondKeyTag is ignored.
+    // the element with its tags. Returns OS_STS_NOTHING if the list has no such element.
+    // a_secondKeyTag is ignored.
     static EOSSTS FindBlock(const char** a_block, size_t* a_length, const char* a_xml,
                             const char* a_listTag, const char* a_itemTag, const char* a_keyTag,
                             const char* a_key, const char* a_secondKeyTag);

@@ -79,12 +79,9 @@ inline EOSSTS COsXmlImpl::CallHandlersForElement(const OsXmlAtom& a_element,
     return status == OS_STS_SUCCESS ? CallHandler(a_node.exit, a_element, callback) : status;
 }
 
-// Calls the handlers for a_firstSibling and its siblings. Searches for each sibling in the
-// template, beginning after the element that was found for the previous sibling. If the siblings
-// are in the order of the template, each search succeeds at the first attempt.
-//
-// An unknown sibling is treated as if it had matched the next element of the template. The search
-// for the following sibling therefore begins after this element.
+// Calls the handlers for a_firstSibling and its siblings. The search for each sibling begins after
+// the template element that the previous sibling has matched, because documents usually have the
+// order of the template. An unknown sibling counts as a match for the next template element.
 EOSSTS COsXmlImpl::CallHandlersForSiblings(const OsXmlAtom& a_firstSibling,
                                            const OsXmlTemplateNode& a_parent, int a_depth)
 {

@@ -32,9 +32,8 @@ inline const char* Find(const char* a_at)
     }
 }
 
-// Finds each '<' of the text in turn. The search processes many bytes at once. It doesn't depend on
-// the results of the parser, so the processor can already search for the next '<' while the parser
-// is still working.
+// Finds each '<' of the text in turn. The search doesn't depend on the results of the parser, so
+// the processor can already search for the next '<' while the parser is still working.
 class TagFinder {
 public:
     explicit TagFinder(const char* a_text) : m_at(a_text), m_tags(GetTagMask(a_text)) {}
@@ -93,8 +92,7 @@ constexpr AttributeErrorMessages s_declarationFaults = {
 };
 
 // Parses the text of an OsXmlDocument. Each parse function receives the position at which it
-// starts, and returns the position after the text that it has read. On an error, it writes a log
-// message and returns null.
+// starts, and returns the position after the text that it has read, or null after an error.
 class Parser {
 public:
     Parser(const char* a_text, const char* a_end, OsXmlAtoms& a_atoms, OsXmlAtoms& a_declaration,
@@ -333,10 +331,8 @@ const char* Parser::ParseCdata(const char* a_at)
     return close + g_osCdataClose.size();
 }
 
-// Checks the content of an element that has CDATA sections. White space around a single section is
-// ignored, because it only formats the document. If there is other text, or more than one section,
-// adds the element to m_mixedContents, so that JoinMixedContents joins the parts of its content
-// later.
+// Finds the content of an element that has CDATA sections. If the content consists of several
+// parts, adds the element to m_mixedContents, so that JoinMixedContents joins the parts later.
 void Parser::RecordMixedContent(const char* a_contentEnd)
 {
     uint32_t index = m_openElements[m_depth];
@@ -447,9 +443,8 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
     return m_mixedContents.empty() ? OS_STS_SUCCESS : JoinMixedContents(length + s_tail.size());
 }
 
-// For each content that consists of several parts, joins the parts and appends the result to the
-// end of m_text. The existing text doesn't change, because it is also the content of the outer
-// elements, which must remain as it was written.
+// Joins the parts of each content in m_mixedContents, and appends the result to m_text. The
+// existing text doesn't change, because it is also the content of the outer elements.
 EOSSTS OsXmlDocument::JoinMixedContents(size_t a_textLength)
 {
     std::string joined;
@@ -510,7 +505,7 @@ void OsXmlDocument::CopyContent(const OsXmlAtom& a_element, char* a_buffer) cons
     memcpy(a_buffer, data, a_element.dataLength);
     // Restore the characters that an OsXmlTerminatedContent has replaced by a NUL: the '<' of an
     // end tag, or the first ']' after a CDATA section. The character after the NUL shows which of
-    // them it was. The text contains no other NULs.
+    // them it was.
     while (void* nul = memchr(a_buffer, 0, static_cast<size_t>(end - a_buffer))) {
         const ptrdiff_t offset = static_cast<char*>(nul) - a_buffer;
         data += offset + 1;

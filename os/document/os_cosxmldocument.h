@@ -23,6 +23,7 @@ enum EOSXMLTYPE : uint16_t {
 };
 
 // An atom: an element or an attribute. `name` and `data` are offsets in the text of the document.
+//
 // In the list of atoms, an element is followed by its attributes, and then by its children. The
 // last atom is followed by an empty one, so that loops don't need to check the size of the list.
 struct OsXmlAtom {
@@ -84,8 +85,7 @@ private:
 };
 
 // The original position of an element's content that consists of several parts, such as text and
-// CDATA sections. OsXmlDocument joins the parts and appends the result to its copy of the text. The
-// atom of the element then refers to the joined content.
+// CDATA sections. The atom of the element refers to a copy in which these parts are joined.
 struct OsXmlMixedContent {
     uint32_t element; // index of the element in the list of atoms
     uint32_t begin;   // offset of the content in the text
@@ -177,9 +177,8 @@ private:
     const char m_replacedCharacter; // the character that the NUL has replaced
 };
 
-// Returns true if two names of the same length are equal. The function may read 16 bytes of each,
-// even if the names are shorter. So both names must be in the text of an OsXmlDocument, which has
-// spare bytes at its end.
+// Returns true if two names of the same length are equal. Both names must be in the text of an
+// OsXmlDocument, because the function may read 16 bytes even if the names are shorter.
 inline bool OsXmlIsSameName(const char* a_left, const char* a_right, uint32_t a_length)
 {
     if (a_length > OsXmlDocument::ms_blockBytes) {

@@ -86,9 +86,9 @@ private:
     bool m_isDocumentLoaded = false;
     OsXmlDocument m_document;
 
-    // The stack of cursor positions. m_cursor[m_top] is the current element; the entries before it
-    // were saved by Push. While a handler is running, its part of the stack begins at m_bottom, so
-    // that the handler can't change the positions of its caller.
+    // The stack of cursor positions. m_cursor[m_top] is the current element, and the entries before
+    // it were saved by Push. A running handler can't change the entries before m_bottom, which
+    // belong to its caller.
     const OsXmlAtom* m_cursor[64] = {};
     int m_top = 0;
     int m_bottom = 0;

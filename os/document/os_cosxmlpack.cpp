@@ -1,5 +1,5 @@
 // The functions of COsXml that pack an XML text into tokens, and unpack it. The scan history stores
-// documents in this form. The tokens contain the names and contents of elements, but no attributes.
+// documents in this form.
 
 #include "os/document/os_cosxml.h"
 

@@ -1,4 +1,4 @@
-// The functions of COsXmlTask. Each of them calls a function of OsXmlTaskText.
+// The functions of COsXmlTask that write a text. They call the functions of OsXmlTaskText.
 
 #include "os/document/os_cosxmltask.h"
 

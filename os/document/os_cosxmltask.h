@@ -11,22 +11,21 @@
 class COsXmlTaskImpl;
 
 // Writes a task, a reply or another XML document. To write a task, call StartTask, then the
-// functions for its commands and arguments, then FinalizeTask. If one of the calls fails, IsError
-// returns true from then on. So call IsError before you send the task.
+// functions for its commands and arguments, then FinalizeTask. Afterwards, IsError returns true if
+// one of the calls has failed.
 class OS_EXPORT COsXmlTask {
 public:
-    // Creates a writer with a buffer of a_size bytes, but at least 64 KB. If a_bufferName isn't
-    // null or empty, every thread that uses the object has its own buffer. The name itself only
-    // appears in the log of the memory manager, so several objects may have the same name.
+    // Creates a writer with a buffer of at least a_size bytes. If a_bufferName isn't null or empty,
+    // every thread that uses the object has its own buffer. The name itself only appears in the
+    // log.
     COsXmlTask(const char* a_bufferName, size_t a_size);
     // Like the constructor above, but if a_isGrowing is true, the buffer grows when it is full.
     // Otherwise, text that doesn't fit is an error.
     COsXmlTask(const char* a_bufferName, size_t a_size, bool a_isGrowing);
     ~COsXmlTask();
 
-    // Starts a new task and discards the previous text. a_id is the id of the task, and a_replyId
-    // the id of the task that it replies to; 0 means none. If a_status isn't null or empty, the
-    // task begins with this status.
+    // Starts a new task with the id a_id, and discards the previous text. a_replyId is the id of
+    // the task that is replied to, or 0. a_status is null or the status with which the task begins.
     void StartTask(int64_t a_id, int64_t a_replyId, const char* a_status);
     // Writes the end tag, and the length of the task into its start tag.
     void FinalizeTask();
@@ -41,8 +40,8 @@ public:
     void FinalizeCommand(const char* a_name);
 
     // Adds an element that contains a value. The value is written unchanged, so use AddArgumentSafe
-    // or AddArgumentCheck for values that may contain markup. If a_noIndent is true, no tabs are
-    // written before the element.
+    // or AddArgumentCheck if it may contain markup. If a_noIndent is true, no tabs are written
+    // before the element.
     void AddArgument(const char* a_name, const char* a_value, bool a_noIndent = false);
     void AddArgument(const char* a_name, int a_value, bool a_noIndent = false);
     void AddArgument(const char* a_name, unsigned a_value, bool a_noIndent = false);
@@ -93,8 +92,8 @@ public:
     static const char* ReportStatusNotowner();
 
     // Turns a_reply, the reply of another library such as a device library, into a reply of this
-    // library to a_request. The new reply has the next id of a_counter, and refers to the id of
-    // a_request. It is written to a_writer, and the function returns its text.
+    // library to a_request. The new reply has the next id of a_counter. It is written to a_writer,
+    // and the function returns its text.
     //
     // If a_reply is null or empty, or doesn't fit into a_writer, returns a reply with the status
     // "fail". If a_reply has no </task> tag, returns a_reply itself.

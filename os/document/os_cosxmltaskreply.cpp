@@ -1,6 +1,5 @@
-// The static functions of COsXmlTask. GetTaskId reads the id of a task. The ReportStatus functions
-// return replies that contain only a status. The Fix functions adapt the reply of another library,
-// so that this library can return it as its own reply.
+// The static functions of COsXmlTask, which read the id of a task, return replies that contain only
+// a status, and adapt the replies of other libraries.
 
 #include <array>
 #include <atomic>

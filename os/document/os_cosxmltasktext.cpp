@@ -1,5 +1,4 @@
-// Appends tags and values to the text of a task. Only the numbers in the <task> tag are changed
-// later.
+// Appends tags and values to the text of a task.
 
 #include "os/document/os_cosxmltasktext.h"
 

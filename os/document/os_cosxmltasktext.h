@@ -8,7 +8,7 @@
 
 #include "os/base/memory/os_cosmem.h"
 
-// The first line of every task. Each of its three numbers has 20 digits, so that it can be changed
+// The first line of a task. Each of its three numbers has 20 digits, so that it can be changed
 // later without moving the rest of the text.
 struct OsXmlTaskEnvelope {
     static constexpr std::string_view ms_text = "<task bytes='####################"
@@ -28,8 +28,7 @@ struct OsXmlTaskEnvelope {
 };
 
 // The text that a COsXmlTask writes. The functions work like the functions of COsXmlTask that have
-// the same names. If text doesn't fit into the buffer, or isn't allowed at this position, the
-// function writes nothing, and IsError returns true from then on.
+// the same names.
 class OsXmlTaskText {
 public:
     OsXmlTaskText(size_t a_size, const char* a_name, bool a_isGrowing);

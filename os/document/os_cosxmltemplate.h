@@ -56,9 +56,9 @@ public:
                 const std::vector<OsXmlObject>& a_objects, void* a_module);
 
     const OsXmlTemplateNode& Root() const { return m_nodes.front(); }
-    // Searches a_candidate and its siblings for an element with this name. The search starts at
-    // a_candidate, and after the last sibling it continues with the first. Returns null if there is
-    // no such element. a_name must be in the text of an OsXmlDocument, see OsXmlIsSameName.
+    // Searches a_candidate and its siblings for an element with this name, beginning with
+    // a_candidate. Returns null if there is no such element. a_name must be in the text of an
+    // OsXmlDocument, see OsXmlIsSameName.
     const OsXmlTemplateNode* Find(const OsXmlTemplateNode* a_candidate,
                                   std::string_view a_name) const
     {

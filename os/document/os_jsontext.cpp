@@ -43,7 +43,7 @@ static bool ParseUnicodeEscape(std::string_view a_text, uint32_t* a_unit)
 }
 
 // Appends the character that an escape sequence stands for. a_escapeSequence begins after the
-// backslash. Returns the length of the escape sequence, or 0 if JSON doesn't define it.
+// backslash. Returns the length of the escape sequence, or 0 if it can't be converted.
 static size_t AppendUnescaped(std::string_view a_escapeSequence, std::string* a_text)
 {
     static constexpr std::string_view s_letters = "\"\\/bfnrt";

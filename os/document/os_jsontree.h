@@ -29,8 +29,8 @@ private:
 
 class OsJsonTree {
 public:
-    // Parses a copy of a_text. If the text isn't valid JSON, the function returns false, the tree
-    // is empty, and *a_errorPosition is the position of the error in characters.
+    // Parses a copy of a_text. If this fails, the function returns false, the tree is empty, and
+    // *a_errorPosition is the position of the error in characters.
     bool Load(const char* a_text, uint64_t* a_errorPosition);
     void Unload();
 

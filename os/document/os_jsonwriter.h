@@ -1,4 +1,4 @@
-// OsJsonWriter: writes a JSON text, either without white space or with one line for each value.
+// OsJsonWriter: writes a JSON text, with or without white space.
 
 #pragma once
 

@@ -26,8 +26,8 @@ void OsTaskLibrary::Unload()
 }
 
 // Returns true if the library has never before returned the status in a_reply for the command in
-// a_task. In this case, the library may have executed code for the first time, and this code may
-// have registered an exit handler. The caller must then call OsReregisterExitHandler.
+// a_task. In this case, the library may have registered an exit handler, and the caller must call
+// OsReregisterExitHandler.
 bool OsTaskLibrary::IsNewReply(std::string_view a_task, std::string_view a_reply)
 {
     const auto tag = [](std::string_view a_text, std::string_view a_begin) {

@@ -11,8 +11,8 @@
 
 #include "os/file/os_cosfile.h"
 
-// A shared library that processes tasks. The owner of an OsTaskLibrary needs a lock, so that only
-// one thread at a time uses the object. Only IsTaskRunning may be called without this lock.
+// A shared library that processes tasks. Only one thread at a time may use the object, so its owner
+// needs a lock. Only IsTaskRunning may be called without this lock.
 class OsTaskLibrary {
 public:
     EOSSTS Load(const std::string& a_path) { return m_file.SharedLibraryLoad(a_path.c_str()); }
@@ -20,9 +20,8 @@ public:
     // function, it is unloaded, and the result is false.
     bool FindTaskFunction(const char* a_functionName);
     bool HasTaskFunction() const { return m_taskFunction != nullptr; }
-    // Returns the address of the function that processes the tasks. If two objects return the same
-    // address, they use the same library in memory. This is possible even if they have loaded
-    // different files, because the loader can treat two files as one library.
+    // Returns the address of the function that processes the tasks. Two objects that return the
+    // same address use the same library in memory, even if they have loaded it by different paths.
     std::string GetFunctionAddress() const
     {
         return std::to_string(reinterpret_cast<uintptr_t>(m_taskFunction));
@@ -32,9 +31,9 @@ public:
     // Sends a task to the library. *a_reply receives a copy of the reply, or an empty string if the
     // library returns null. Returns false if the library has thrown an exception.
     bool SendTask(const char* a_task, std::string* a_reply);
-    // Returns true while a thread executes a task in the library. If the thread is cancelled while
-    // it is in the library, IsTaskRunning returns true from then on. In this case, don't call the
-    // library again, and don't unload it (see OsLeakOnPurpose).
+    // Returns true while a thread executes a task in the library. If the thread is cancelled there,
+    // the result remains true. In this case, don't call the library again, and don't unload it (see
+    // OsLeakOnPurpose).
     bool IsTaskRunning() const { return m_isTaskRunning; }
 
 private:

@@ -37,9 +37,8 @@ std::string OsXmlReadElement(std::string_view a_xml, std::string_view a_name)
     return elements.Next() ? std::string(elements.Content()) : std::string();
 }
 
-// Puts a text into a single CDATA section. A "]]>" in the text would end the section, so it is
-// changed to "]] >". Two CDATA sections could contain the original text, but most readers use only
-// one section of an element.
+// Doesn't split the text into two CDATA sections, because some programs read only one section of an
+// element.
 std::string OsXmlWrapInCdata(std::string_view a_text)
 {
     std::string parted(a_text);

@@ -1,5 +1,4 @@
 // Functions that read and write single elements of an XML text without parsing the complete text.
-// They are used for texts from other libraries and programs, such as replies and device lists.
 
 #pragma once
 
@@ -46,9 +45,9 @@ private:
     bool m_isCut = false;
 };
 
-// The reply of a device library or an imaging component to a task. If the reply contains a report
-// but no status, the status is "success". `body` is the content of the <task> element, and points
-// into the text that was passed to the constructor.
+// The reply of a device library or an imaging component. If it contains a report but no status, the
+// status is "success". `body` is the content of the <task> element, and points into the text that
+// was passed to the constructor.
 struct OsXmlReply {
     explicit OsXmlReply(std::string_view a_reply);
     bool IsSuccess() const { return status == "success"; }
@@ -57,7 +56,7 @@ struct OsXmlReply {
     std::string_view body;
 };
 
-// Returns the object for which a device library has called a callback. a_callbackXml is the XML
-// text that the callback has received, and contains the address of the object. Returns null and
-// logs an error if a_callbackXml is for another callback than a_callbackName.
+// Returns the object for which a device library has called a callback. a_callbackXml is the text
+// that the callback has received. Returns null if the text belongs to another callback than
+// a_callbackName.
 void* OsXmlGetCallbackObject(const char* a_callbackXml, std::string_view a_callbackName);

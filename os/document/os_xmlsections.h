@@ -1,5 +1,5 @@
-// Functions for CDATA sections in XML texts. A CDATA section may contain any characters, even an
-// end tag.
+// Functions for CDATA sections in XML texts. A CDATA section may contain text that looks like a
+// tag.
 
 #pragma once
 
@@ -33,9 +33,9 @@ size_t OsXmlFindEndTag(std::basic_string_view<Char> a_text, std::basic_string_vi
     return end;
 }
 
-// Returns the content of an element without the markers of its CDATA sections. White space outside
-// of the sections is removed if there is no other text, because it only formats the document.
-// Content that contains elements is returned unchanged.
+// Returns the content of an element without the markers of its CDATA sections. If there is only
+// white space outside of the sections, it is removed, too. Content that contains elements is
+// returned unchanged.
 template <class Char>
 std::basic_string<Char> OsXmlCopyWithoutCdataMarkers(std::basic_string_view<Char> a_content)
 {
@@ -62,9 +62,8 @@ std::basic_string<Char> OsXmlCopyWithoutCdataMarkers(std::basic_string_view<Char
     }
 }
 
-// Returns the content of an element like OsXmlCopyWithoutCdataMarkers, but avoids copies: *a_buffer
-// is only used if the content consists of several parts. The result points into a_content or
-// *a_buffer.
+// Like OsXmlCopyWithoutCdataMarkers, but avoids a copy if possible. The result points into
+// a_content or *a_buffer.
 template <class Char>
 std::basic_string_view<Char> OsXmlRemoveCdataMarkers(std::basic_string_view<Char> a_content,
                                                      std::basic_string<Char>* a_buffer)

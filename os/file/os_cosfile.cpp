@@ -1,4 +1,4 @@
-// The functions of COsFile that only forward the call to COsFileImpl.
+// Functions of COsFile that forward the call to COsFileImpl.
 
 #include "os/file/os_cosfile.h"
 

@@ -33,9 +33,9 @@ enum EOSFILEACCESS : int {
     OS_FILEACCESS_READWRITE = 3,
     OS_FILEACCESS_EXECUTE = 4, // not supported by Open
 };
-// Whether COsFile::Open locks the file. OS_FILESHARE_NONE locks the complete file until it is
-// closed. Until then, every other Open with OS_FILESHARE_NONE fails with OS_STS_FILEINUSE. The
-// other values neither lock the file nor check whether it is locked.
+// Whether COsFile::Open locks the file. While a file is open with OS_FILESHARE_NONE, opening it
+// again with OS_FILESHARE_NONE fails with OS_STS_FILEINUSE. The other values neither lock the file
+// nor check whether it is locked.
 enum EOSFILESHARE : int {
     OS_FILESHARE_NONE = 1,
     OS_FILESHARE_READ = 2,
@@ -59,15 +59,14 @@ enum EOSBOOL : int { OS_BOOL_FALSE = 0, OS_BOOL_TRUE = 1 };
 enum EOSFILEMANGLE : int {
     OS_FILEMANGLE_NONE = 1, // the symbol is the name itself
     OS_FILEMANGLE_XML = 2,  // "A_B" stands for the function A::A_B(OsXmlCallback*)
-    // "A_B" stands for the function A::A_B(SimCallback*). Exception: names that end with "_Create"
-    // or "_Destroy" always stand for the functions CSimTolvane_Create and CSimTolvane_Destroy,
-    // which aren't members of a class.
+    // "A_B" stands for the function A::A_B(SimCallback*). "A_Create" and "A_Destroy" always stand
+    // for the functions CSimTolvane_Create and CSimTolvane_Destroy, which aren't members of a
+    // class.
     OS_FILEMANGLE_SIMULATOR = 3,
 };
-// A flag for COsFile::SharedLibraryLoad. While this function loads the alternate library (argument
-// a_alternate), the environment variable LD_LIBRARY_PATH contains the folder of that library. This
-// doesn't help to find other libraries that the alternate library needs, because the dynamic linker
-// reads the variable only when the process starts.
+// A flag for COsFile::SharedLibraryLoad. It sets LD_LIBRARY_PATH to the folder of the alternate
+// library (a_alternate) while this library is being loaded. The dynamic linker ignores the change,
+// because it reads the variable only when the process starts.
 enum : unsigned { OS_SHAREFLAG_ALTSEARCH = 1 };
 
 // A file or folder that COsFile::FindFirst or FindNext has found. For a symbolic link, the type,
@@ -102,7 +101,6 @@ class COsFileImpl;
 
 // An object of this class can open a file, load a shared library, watch files for changes, and read
 // lines from the console. The destructor closes the file, unloads the library and stops watching.
-// Functions that return an EOSSTS return OS_STS_SUCCESS if they succeed.
 class OS_EXPORT COsFile {
 public:
     COsFile();
@@ -117,15 +115,15 @@ public:
     // Returns the path that was passed to Open. Fails if no file is open.
     EOSSTS GetName(char* a_buffer, size_t a_size) const;
     std::string GetName() const; // empty if no file is open
-    // Reads up to a_count bytes. If the file ends before that, the function succeeds and writes a
-    // NUL after the data. *a_read receives the number of bytes that were read; a_read may be null.
+    // Reads up to a_count bytes, and stores their number in *a_read if a_read isn't null. At the
+    // end of the file, the function reads fewer bytes, succeeds, and writes a NUL after the data.
     EOSSTS Read(void* a_buffer, size_t a_count, size_t* a_read);
     // Writes a_count bytes. *a_written receives a_count, or 0 after a write error. If no file is
     // open, *a_written isn't changed. a_written may be null.
     EOSSTS Write(const void* a_buffer, size_t a_count, size_t* a_written);
     // These functions write a formatted string and return its length. They return -1 after an
-    // error, if the string is empty, and if it doesn't fit into the buffer of this object. The
-    // buffer has 64 KiB, unless SetPrintfBufferSize has changed its size.
+    // error, if the string is empty, and if it doesn't fit into a buffer of 64 KiB (see
+    // SetPrintfBufferSize).
     int Printf(const char* a_format, ...) __attribute__((format(printf, 2, 3)));
     int VPrintf(const char* a_format, va_list a_args) __attribute__((format(printf, 2, 0)));
     int SetPrintfBufferSize(int a_size); // in bytes; returns the previous size
@@ -149,14 +147,13 @@ public:
     EOSSTS SetFileTimes(const OsTimeRecord* a_accessed, const OsTimeRecord* a_modified);
     int Print(const char*, size_t, int) { return 0; } // not supported
 
-    // Locks a range of bytes. Until the range is unlocked, no other COsFile can lock it, in this
-    // process or another. If the file is open only for reading, the lock is shared: several readers
-    // can hold it at the same time. A lock doesn't prevent other programs from reading or writing
-    // the file. By convention, programs that share a file lock its first byte.
+    // Locks a range of bytes, so that no other COsFile can lock it, in this process or another.
+    // Objects that have opened the file only for reading can share a lock. A lock doesn't prevent
+    // other programs from reading or writing the file. By convention, programs that share a file
+    // lock its first byte.
     //
-    // Waits up to a_timeoutMs for the lock, then returns OS_STS_BUSY. If a_logIfBusy is true,
-    // a_label is logged in this case. If a_unlockImmediately is true, the function unlocks the
-    // range immediately after it has locked it.
+    // Waits up to a_timeoutMs for the lock, then returns OS_STS_BUSY, and logs a_label if
+    // a_logIfBusy is true. If a_unlockImmediately is true, the range is unlocked again at once.
     EOSSTS Lock(uint32_t a_offset, uint32_t a_length, int a_timeoutMs, const char* a_label,
                 bool a_logIfBusy, bool a_unlockImmediately);
     // Unlocks a range that was locked with the same offset and length.
@@ -164,43 +161,39 @@ public:
     // Returns OS_STS_SUCCESS if the range can be locked, and OS_STS_BUSY if another COsFile has
     // locked it. If this object itself has locked the range, this function unlocks it.
     EOSSTS TestLock(uint32_t a_offset, uint32_t a_length);
-    // Prevents child processes that are created by fork() from sharing the locks of this file:
-    // their copy of the file descriptor refers to /dev/null. Call this function directly after
-    // Open, because it sets the file position to 0 and releases all locks, including the lock of
-    // OS_FILESHARE_NONE.
+    // Prevents forked child processes from using this file and from sharing its locks. Call this
+    // function directly after Open, because it sets the file position to 0 and releases all locks,
+    // including the lock of OS_FILESHARE_NONE.
     void KeepFromForks();
 
-    // Reads a complete file and appends a NUL. If a_size is 0, *a_text receives a new buffer, which
-    // the caller must free with OsMemFree. Otherwise *a_text must point to a buffer of a_size
-    // bytes, and content that doesn't fit is cut off. *a_length receives the number of bytes
-    // without the NUL; a_length may be null.
+    // Reads a complete file and appends a NUL. If a_size is 0, the caller must free *a_text with
+    // OsMemFree. Otherwise *a_text must point to a buffer of a_size bytes, and content that doesn't
+    // fit is cut off. *a_length receives the number of bytes without the NUL.
     //
-    // If a_lockTimeoutMs is 0 or more, the first byte of the file is locked during the call, and
-    // a_lockTimeoutMs is the maximum time in milliseconds to wait for the lock. If a_quiet is true,
-    // most errors are logged only as debug messages.
+    // If a_lockTimeoutMs is 0 or more, the function locks the first byte of the file, and waits up
+    // to this time for the lock. If a_quiet is true, most errors are logged only as debug messages.
     static EOSSTS ReadFile(const char* a_name, char** a_text, bool a_quiet = false,
                            uint32_t a_size = 0, uint32_t* a_length = nullptr,
                            int a_lockTimeoutMs = -1);
     // Writes a_length bytes to a file, which is created or overwritten. If a_length is 0, writes
     // the string a_text without its NUL. If a_flush is true, waits until the data is on the disk.
-    // a_quiet and a_lockTimeoutMs have the same meaning as in ReadFile.
+    //
+    // a_quiet and a_lockTimeoutMs have the same meaning as in ReadFile, but are ignored for files
+    // whose name ends in ".buttons".
     static EOSSTS WriteFile(const char* a_name, const char* a_text, bool a_quiet = false,
                             bool a_flush = false, int a_lockTimeoutMs = -1, uint32_t a_length = 0);
-    // Creates or replaces a file. An existing file keeps its old content until the new content is
-    // completely on the disk, so that a crash or a full disk can't damage the file. Use this
+    // Creates or replaces a file. A crash or a full disk can't damage an existing file. Use this
     // function for files that users don't want to lose.
     static EOSSTS ReplaceFile(const char* a_name, const void* a_data, size_t a_length);
     // Creates a folder and its missing parent folders. Returns OS_STS_ALREADYEXISTS if a folder or
     // a file with this path exists.
     static EOSSTS Create(const char* a_folder, void* a_reserved = nullptr);
     // Returns true if the file or folder exists. The last part of a_name may be a pattern with '*'
-    // and '?'. In this case, returns true if at least one file or folder matches it. "*" also
-    // matches in an empty folder, because "." and ".." are included.
+    // and '?'. "*" matches even in an empty folder, because it also matches the folder ".".
     static bool Exists(const char* a_name);
     // Deletes a file or folder. Fails if a_name isn't of the type a_type. A folder that isn't empty
     // is deleted only if a_recurse is OS_BOOL_TRUE. If a_pattern is true, the last part of a_name
-    // is a pattern. In this case, the function deletes what it can and always returns
-    // OS_STS_SUCCESS.
+    // is a pattern, and errors are ignored.
     static EOSSTS Delete(const char* a_name, EOSFILETYPE a_type, EOSBOOL a_recurse = OS_BOOL_FALSE,
                          bool a_pattern = false);
     // Copies the content of a file to another file, which is created or overwritten.
@@ -212,19 +205,18 @@ public:
     static EOSSTS Move(const char* a_old, const char* a_new);
     // Waits until the length of a file in bytes fulfills a condition. a_comparison is "<", "<=",
     // "=", "!=", ">=" or ">" and compares the length with a_value. To wait until a file is empty or
-    // deleted, pass "empty-or-notfound" and the value 0. *a_text receives the content of the file,
-    // which the caller must free with OsMemFree.
+    // deleted, pass "empty-or-notfound" and the value 0.
     //
     // The function reads the file every a_intervalMs milliseconds. It returns OS_STS_FILENOTFOUND
-    // if the condition isn't fulfilled within a_timeoutMs, and OS_STS_CANCELLED if a_thread has
-    // been told to stop. a_text, a_length and a_thread may be null.
+    // after a_timeoutMs, and OS_STS_CANCELLED if a_thread has been told to stop. *a_text receives
+    // the content of the file, which the caller must free with OsMemFree. a_text, a_length and
+    // a_thread may be null.
     static EOSSTS WaitForFile(const char* a_name, int a_timeoutMs, int a_intervalMs, char** a_text,
                               uint32_t* a_length, const char* a_comparison, uint32_t a_value,
                               COsThread* a_thread);
-    // Replaces the permissions of a file or folder. With OS_FILEACCESS_READ, all users can read it,
-    // but not write to it. With OS_FILEACCESS_READWRITE, the owner and the group have full access,
-    // and other users have none. If a_recurse is true, everything in a folder is changed, too.
-    // a_reserved is ignored.
+    // Replaces the permissions of a file or folder. OS_FILEACCESS_READ lets all users read it, but
+    // not write to it. OS_FILEACCESS_READWRITE gives full access to the owner and the group, and
+    // none to other users. If a_recurse is true, also changes the files and folders in a folder.
     static EOSSTS SetFileAccess(const char* a_path, EOSFILEACCESS a_access, bool a_recurse,
                                 int a_reserved);
     // Changes the permissions of the owner and the group to read-only, write-only or read-write.
@@ -232,10 +224,9 @@ public:
     // OS_FILEACCESS_READWRITE can be read and written by all users.
     static EOSSTS SetAccess(const char* a_path, EOSFILEACCESS a_access);
 
-    // Functions for paths. Pass buffers of g_osPathSize bytes: if a path doesn't fit into its
-    // buffer, the buffer receives an empty string. Only GetTempName and GetSafeFileName don't
-    // change the buffer in this case. The functions from PathNormalize to PathSplit treat '\' as a
-    // separator, too, and replace it with '/'.
+    // Functions for paths. Pass buffers of g_osPathSize bytes. PathSet and PathAppend write an
+    // empty string if the path doesn't fit into the buffer. The functions from PathNormalize to
+    // PathSplit treat both '/' and '\' as separators.
 
     // Replaces each sequence of separators with a single a_separator. Keeps two backslashes at the
     // start, which begin a network path. Returns a pointer to the terminating NUL.
@@ -251,9 +242,8 @@ public:
     // Splits a path at its last separator. *a_folderLength receives the length of the folder
     // without that separator, and *a_last a pointer to the last part, which points into a_path.
     static void PathSplit(char* a_path, uint32_t* a_folderLength, char** a_last);
-    // Returns the absolute path of an existing file or folder. For "..", returns an empty string if
-    // the parent folder is "/", because callers append "/" and a name. If a_name is empty, succeeds
-    // but doesn't change a_out.
+    // Returns the absolute path of an existing file or folder. If a_name is "..", the result for
+    // the root folder is an empty string instead of "/". If a_name is empty, a_out isn't changed.
     static EOSSTS PathAbsolute(char* a_out, size_t a_size, const char* a_name);
     static int PathRedirection(bool) { return 0; } // not supported
     static EOSSTS GetCurrentDir(char* a_buffer, size_t a_size);
@@ -262,8 +252,8 @@ public:
     static EOSSTS GetTempDir(char* a_buffer, size_t a_size);
     // Returns the environment variable TMPDIR, or "/tmp" if it isn't set.
     static EOSSTS GetTempDirFromOs(char* a_buffer, size_t a_size);
-    // Returns the path of a file in a_folder that doesn't exist yet, but doesn't create the file.
-    // Its name consists of a_prefix and six random characters.
+    // Returns an unused path in a_folder. The file name consists of a_prefix and six random
+    // characters.
     static EOSSTS GetTempName(const char* a_folder, char* a_out, const char* a_prefix,
                               size_t a_size);
     // Returns a path in the log folder. The file name consists of the time of day, such as
@@ -272,27 +262,27 @@ public:
     // Copies a_text and replaces all characters except ASCII letters, digits, '-' and '_' with '_'.
     static void GetSafeFileName(char* a_out, size_t a_size, const char* a_text);
 
-    // These functions list files and folders. Call FindFirst with a path whose last part may be a
-    // pattern. Then call FindNext until it returns OS_STS_FILENOTFOUND, and finally FindClose. The
-    // folders "." and ".." are also found if they match the pattern. In this library,
-    // OsForEachEntry is easier to use.
+    // These functions list files and folders. The last part of a_name may be a pattern, which can
+    // also match the folders "." and "..". After FindFirst, call FindNext until it returns
+    // OS_STS_FILENOTFOUND, and finally FindClose. In this library, OsForEachEntry is easier to use.
     static EOSSTS FindFirst(const char* a_name, OsFileInfo* a_info);
     static EOSSTS FindNext(OsFileInfo* a_info);
     static EOSSTS FindClose(OsFileInfo* a_info);
 
     // Copies the content of a folder to another folder, including subfolders if a_recurse is true.
-    // a_callback decides for each file and folder whether it is copied (see
-    // OsFileCopyDirectoryInfo). If a_callback is null, everything is copied. If a file can't be
-    // copied, the function continues with the next file and finally returns the first error. If
-    // a_source doesn't exist, the function succeeds without copying anything.
+    // a_callback selects the files and folders to copy (see OsFileCopyDirectoryInfo), and may be
+    // null. After an error, the function continues with the next file and finally returns the first
+    // error. It succeeds if a_source doesn't exist.
     static EOSSTS CopyDirectory(const char* a_source, const char* a_destination, bool a_recurse,
                                 EOSSTS (*a_callback)(OsFileCopyDirectoryInfo*), void* a_argument);
 
-    // Writes files into a package, which is a single compressed file. a_source is a folder, a file,
-    // or a path whose last part is a pattern. If a_withImages is false, image files are left out.
-    // The files are added to the folder a_folderInPackage in the package, or to its top level if
-    // a_folderInPackage is null. Folders that can't be read are skipped. The function then returns
-    // the error for the first of them. a_callback is ignored.
+    // Writes a folder, a file, or the files that match a pattern into a package, which is a single
+    // compressed file. If a_withImages is false, image files are left out. a_folderInPackage is the
+    // folder in the package to which the files are added, or null for the top level. a_callback is
+    // ignored.
+    //
+    // Folders that can't be read are skipped. The function then returns the error for the first of
+    // them.
     static EOSSTS Package(const char* a_package, const char* a_source, bool a_withImages,
                           EOSFILEPACKAGE a_mode, bool a_recurse, EOSFILECOMPRESSION a_method,
                           EOSSTS (*a_callback)(OsFilePackageProgress*),
@@ -301,40 +291,41 @@ public:
     // a_folder. a_callback reports the progress, and may be null. If a_writeContentList is true, a
     // list of the package's content is written to the log folder.
     //
-    // If a folder in the package already exists in a_folder, the files are added to the existing
-    // folder. There is one exception: if a_keepExistingFolder is false, the first folder in the
-    // package replaces the existing folder as soon as everything is unpacked. After a failure, this
-    // existing folder isn't changed, but files that were unpacked outside it remain.
+    // Files are added to existing folders, and remain there if the function fails later. But if
+    // a_keepExistingFolder is false, the first folder in the package replaces an existing folder as
+    // soon as everything is unpacked.
     static EOSSTS Unpackage(const char* a_folder, const char* a_package, bool a_keepExistingFolder,
                             EOSSTS (*a_callback)(OsFilePackageProgress*), bool a_writeContentList);
 
     // These functions create a package from several sources. Call PackageBegin, then PackageAdd for
     // each source, then PackageCreate. Always call PackageEnd at the end, even after a failure.
-    // PackageCreate calls a_callback to report its progress; a_callback may be null.
+    // PackageCreate reports its progress to a_callback, which may be null.
     static EOSSTS PackageBegin(OsFilePackageDetails* a_details, bool a_withImages,
                                EOSSTS (*a_callback)(OsFilePackageProgress*), void* a_argument);
-    // Adds a folder, a file, or all files that match a pattern. They are added to the folder
-    // a_folderInPackage in the package, or to its top level if a_folderInPackage is null. If
-    // a_deleteSource is true, PackageCreate deletes the source files as soon as the package is
-    // complete. Folders that can't be read are skipped. The function then returns the error for the
-    // first of them.
+    // Adds a folder, a file, or the files that match a pattern. a_folderInPackage is the folder in
+    // the package to which they are added, or null for the top level. If a_deleteSource is true,
+    // PackageCreate deletes the source files as soon as the package is complete.
+    //
+    // Folders that can't be read are skipped. The function then returns the error for the first of
+    // them.
     static EOSSTS PackageAdd(OsFilePackageDetails* a_details, const char* a_path,
                              const char* a_folderInPackage, bool a_recurse, bool a_deleteSource);
     static EOSSTS PackageCreate(OsFilePackageDetails* a_details, const char* a_package,
                                 bool a_overwrite);
     static void PackageEnd(OsFilePackageDetails* a_details);
 
-    // Loads a shared library. If this object has already loaded a library, that library is unloaded
-    // first. A relative a_name is relative to the current folder; system folders aren't searched.
-    // ".so" is appended if the file name contains neither ".so" nor ".ds". With
-    // OS_FILEOPEN_EXISTING, the function succeeds only if the process has already loaded the
-    // library. a_alternate is null, or '+' and a suffix for a second attempt. For example, if
-    // "scan" can't be loaded and a_alternate is "+64", the function tries "scan64".
+    // Loads a shared library, and unloads the library that this object has loaded before. System
+    // folders aren't searched. ".so" is appended if the file name contains neither ".so" nor ".ds".
+    // With OS_FILEOPEN_EXISTING, the function succeeds only if the process has already loaded the
+    // library.
+    //
+    // a_alternate is null, or '+' and a suffix for a second attempt. For example, if "scan" can't
+    // be loaded and a_alternate is "+64", the function tries "scan64".
     EOSSTS SharedLibraryLoad(const char* a_name, EOSFILEOPEN a_mode = OS_FILEOPEN_CREATE,
                              const char* a_alternate = nullptr, unsigned a_flags = 0);
-    // Returns the address of a function, or null if it isn't found. By default, the function is
-    // searched for in the library that this object has loaded. To search in another library, pass
-    // its handle from dlopen() as a_module.
+    // Returns the address of a function in the library that this object has loaded, or null if
+    // there is no such function. To search in another library, pass its handle from dlopen() as
+    // a_module.
     void* SharedLibraryGetProc(const char* a_procedure, void* a_module = ms_ownLibrary,
                                EOSFILEMANGLE a_mangle = OS_FILEMANGLE_NONE);
     bool SharedLibraryInUse() const; // returns true if this object has loaded a library
@@ -344,13 +335,15 @@ public:
 
     // Watches files, and calls a_callback when they change. The function with a_folder watches the
     // files in this folder whose names match a_patterns, such as "*.list;online", and uses a_name
-    // for the thread's name in the log. The function with a_file watches only this file, and
-    // ignores a_name. The callback receives a pointer to this COsFile, and can call MonitorGetInfo
-    // for details. The callback is called:
+    // for the thread's name in the log. The function with a_file watches only this file.
+    //
+    // The callback receives a pointer to this COsFile, and can call MonitorGetInfo for details. It
+    // is called:
     // - once by MonitorStart itself,
-    // - after every change, on a separate thread,
+    // - after changes, on a separate thread,
     // - a last time if the watched file or folder no longer exists. *a_status of MonitorGetInfo is
     //   an error then.
+    //
     // The callback may call MonitorStop and MonitorStart, and may delete this COsFile.
     //
     // If this object is already watching the same path, MonitorStart succeeds, but ignores the new
@@ -359,21 +352,21 @@ public:
                         EOSSTS (*a_callback)(void*), void* a_argument);
     EOSSTS MonitorStart(const char* a_name, const char* a_file, EOSSTS (*a_callback)(void*),
                         void* a_argument);
-    // Stops watching, and waits until a running callback has returned. Don't call this function
-    // while you hold a lock that the callback acquires.
+    // Stops watching, and waits if the callback is running on another thread. Don't call this
+    // function while you hold a lock that the callback acquires.
     void MonitorStop();
     // Returns details of the current or last watch. *a_isInitial is true while MonitorStart itself
-    // calls the callback. *a_status is an error if the watched file or folder no longer exists. The
-    // other values are the arguments of MonitorStart. Each pointer may be null.
+    // calls the callback. *a_status is an error if the watched file or folder no longer exists.
+    // Each pointer may be null.
     EOSSTS MonitorGetInfo(bool* a_isInitial, char* a_path, unsigned a_size, EOSSTS* a_status,
                           EOSSTS (**a_callback)(void*), void** a_argument);
     // Returns true if files in the watched folder have changed since the last comparison. *a_list
-    // receives a list of all watched files, which says how each file has changed. Initialize
-    // *a_list with null before the first call. Later calls free the previous list. If a single file
-    // is watched, always returns true and doesn't change *a_list.
+    // receives a list of the files, which says how each file has changed. Initialize *a_list with
+    // null before the first call. Later calls free the previous list. If a single file is watched,
+    // returns true and doesn't change *a_list.
     //
-    // The files are also compared before each call of the callback. So in the callback, this
-    // function normally returns false, and new and changed files are listed as unchanged.
+    // The files are also compared before each call of the callback. So in the callback, new and
+    // changed files are normally listed as unchanged.
     bool SnapshotCompare(OsFileSnapshot** a_list);
     // Frees the list that SnapshotCompare has returned. Also removes deleted files from the lists
     // that later calls return.
@@ -383,9 +376,11 @@ public:
     // process has only one console, so only one COsFile at a time may read from it.
     void EditLineInit();
     // Shows a prompt and reads a line from the console, including its newline. If the line doesn't
-    // fit into the buffer, the next call returns the rest. At the end of the input, the buffer
-    // receives an empty string. With libedit, this also happens for an empty line. a_color is null
-    // or the escape sequence for the color of the prompt.
+    // fit into the buffer, the next call returns the rest. a_color is null or the escape sequence
+    // for the color of the prompt.
+    //
+    // At the end of the input, the buffer receives an empty string. With libedit, this also happens
+    // for an empty line.
     void EditLineRead(const char* a_color, const char* a_prompt, char* a_buffer, size_t a_size);
     void EditLinePush(const char* a_text);           // the next EditLineRead returns this text
     static void EditLineDisplay(const char* a_text); // prints a text on the console
@@ -394,14 +389,15 @@ public:
     // Not supported: always fails.
     static EOSSTS PressKey(EOSFILEKEY a_key, bool a_flag1, bool a_flag2, bool a_flag3);
 
-    // Plays a sound file and waits until the sound has ended. Stops the sound after a_timeoutMs, or
-    // after one minute if a_timeoutMs is 0.
+    // Plays a sound file. Waits for the program that plays the sound, and stops this program after
+    // a_timeoutMs, or after one minute if a_timeoutMs is 0.
     static EOSSTS Sound(const char* a_path, int a_timeoutMs);
-    // Finds the processes that have certain files open. a_files contains absolute paths of files
-    // and folders, and ends with a null pointer. Every open file whose path begins with one of
-    // a_files is included. *a_rows receives a table, which the caller must free with OsMemFree. The
-    // table contains up to 255 open files and ends with a row whose process ID is 0. If
-    // a_onePerProcess is true, the table contains only one row for each process.
+    // Finds the processes that have a file open whose path begins with one of a_files. a_files
+    // contains absolute paths and ends with a null pointer.
+    //
+    // *a_rows receives a table of up to 255 open files, which the caller must free with OsMemFree.
+    // The table ends with a row whose process ID is 0. If a_onePerProcess is true, it contains only
+    // one row for each process.
     static EOSSTS FilesInUse(const char* const* a_files, OsFileAndProcess** a_rows,
                              bool a_onePerProcess);
 
@@ -416,15 +412,15 @@ private:
 
 // Returns the a_argument that was passed to COsFile::MonitorStart. Call this function in the
 // callback, with the pointer that the callback has received. Returns null if MonitorStart itself
-// has called the callback. In this case, no file has changed, and the callback can return at once.
+// has called the callback, because no file has changed then.
 void* OsGetMonitorCallbackArgument(void* a_file);
 
 // Returns true if a file or folder with exactly this path exists. Unlike COsFile::Exists, this
 // function doesn't treat '*' and '?' as a pattern.
 bool OsPathExists(const std::string& a_path);
-// Returns true if a_name can be the name of a file: it isn't empty, "." or "..", and contains no
-// separators, wildcards or control characters. Check names from devices and from the network with
-// this function before you use them in a path, because they could lead to another folder.
+// Returns false if a_name is empty, "." or "..", or contains a separator, a wildcard or a control
+// character. Check names from devices and from the network with this function before you use them
+// in a path.
 bool OsIsSafeFileName(const std::string& a_name);
 
 // A file, folder or symbolic link that OsForEachEntry has found.
@@ -434,9 +430,8 @@ struct OsFolderEntry {
     EOSFILETYPE type; // OS_FILETYPE_FILE for a symbolic link, even if its target is a folder
     bool isLink;
 };
-// Calls a_visit for every file, folder and link in a folder, in no particular order, until a_visit
-// returns false. Subfolders aren't searched. The folder is read completely before the first call,
-// so a_visit may create and delete files in it. Returns false if the folder can't be read.
+// Calls a_visit for everything in a folder, but not in its subfolders, until a_visit returns false.
+// a_visit may create and delete files in the folder. Returns false if the folder can't be read.
 bool OsForEachEntry(const std::string& a_folder,
                     const std::function<bool(const OsFolderEntry&)>& a_visit);
 

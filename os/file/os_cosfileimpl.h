@@ -17,7 +17,7 @@
 class COsFileMonitor;
 class OsLineEditor;
 
-// The implementation of COsFile. Functions without a comment are described in COsFile.
+// The implementation of COsFile, which describes most of these functions.
 class COsFileImpl {
 public:
     static constexpr const char* ms_noImplMessage = "m_posfileimpl is null...";
@@ -38,7 +38,7 @@ public:
     EOSSTS Size(uint64_t* a_bytes) const;
     // Returns the user ID of the file's owner. Fails with OS_STS_ACCESSDENIED if this process runs
     // as root and the file is a .buttons file of root to which other users can write. Such a file
-    // names programs, which a service that runs as root would start as root.
+    // names programs that services start as root.
     EOSSTS GetOwnerIfTrusted(uid_t* a_user) const;
     EOSSTS SetFilePointer(EOSFILEPOINTER a_origin, int64_t a_offset);
     EOSSTS GetFilePointer(uint64_t* a_offset) const;
@@ -94,16 +94,16 @@ private:
 
     std::string m_path; // the path that was passed to Open
     OsFd m_file;
-    // The process that called Open. Only this process may release the locks: a forked child process
-    // that closes its copy of the file must not unlock the file of its parent.
+    // The process that called Open. Only this process may release the locks, because forked child
+    // processes share them.
     pid_t m_openerPid = 0;
     std::optional<OsForkGuard> m_forkGuard;
     bool m_isDeletedAtClose = false;
     int m_printBufferSize = 65536;
     OsBuffer<char> m_printBuffer;
 
-    // Protects m_lockedRanges, and is also held during the system calls that lock and unlock
-    // ranges, so that m_lockedRanges always contains exactly the ranges that are locked.
+    // Protects m_lockedRanges. Also held while ranges are locked and unlocked, so that
+    // m_lockedRanges matches the locks of the file.
     OsMutex m_lockedRangesLock;
     std::vector<Range> m_lockedRanges OS_GUARDED_BY(m_lockedRangesLock);
 
@@ -116,7 +116,7 @@ private:
 };
 
 // The properties of a file or folder. Unlike OsFileInfo, this structure supports paths of any
-// length. For a symbolic link, all members except name and path describe the target.
+// length. For a symbolic link, the type, size, access and times are those of the target.
 struct OsFileProperties {
     std::string name;
     std::string path; // absolute
@@ -144,8 +144,8 @@ EOSFILETYPE OsFileTypeFromMode(mode_t a_mode);
 std::pair<std::string, std::string> OsSplitPath(const std::string& a_path);
 // Returns true if the last part of a_path contains '*' or '?'.
 bool OsHasWildcards(const std::string& a_path);
-// Returns the absolute path of an existing file or folder. For "..", returns an empty string if the
-// parent folder is "/", because callers append a slash and a name.
+// Returns the absolute path of an existing file or folder. If a_name is "..", the result for the
+// root folder is an empty string instead of "/", because callers append a slash and a name.
 EOSSTS OsGetAbsolutePath(const std::string& a_name, std::string* a_path);
 // Returns true if the path a_path refers to the open file a_fd. Returns false if the file was
 // deleted, renamed or replaced after it was opened.
@@ -155,16 +155,15 @@ bool OsIsPathOfOpenFile(const std::string& a_path, int a_fd);
 // a_sourceFd. Returns false after an error, or if both are the same file.
 bool OsCopyFileContent(int a_sourceFd, int a_destinationFd);
 
-// Opens a file and locks its first byte, which is the convention for files that several programs
-// share. Waits up to a_lockTimeoutMs milliseconds for the lock, then returns OS_STS_BUSY. If
-// a_lockTimeoutMs is -1, the file isn't locked. a_logLevel is the log level for a failure to open
-// the file.
+// Opens a file and locks its first byte, unless a_lockTimeoutMs is negative. Returns OS_STS_BUSY if
+// the file can't be locked within a_lockTimeoutMs milliseconds. a_logLevel is the log level for a
+// failure to open the file.
 EOSSTS OsOpenAndLockFile(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
                          EOSFILEACCESS a_access, EOSLOGFLAG a_logLevel, int a_lockTimeoutMs);
 
-// Creates a folder and its missing parent folders. All users can access the new folders. Accepts
-// only '/' as a separator, unlike COsFile::Create. If the folder already exists, the result can be
-// OS_STS_SUCCESS or OS_STS_ALREADYEXISTS, so callers must accept both.
+// Creates a folder and its missing parent folders. All users can access the new folders. The
+// separator must be '/'. If the folder already exists, the result can be OS_STS_SUCCESS or
+// OS_STS_ALREADYEXISTS, so callers must accept both.
 EOSSTS OsCreateFolder(const std::string& a_path);
 // Like COsFile::SetFileAccess, but doesn't check its arguments.
 EOSSTS OsSetFileAccess(const std::string& a_path, EOSFILEACCESS a_access, bool a_recurse);

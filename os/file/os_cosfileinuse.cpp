@@ -27,7 +27,7 @@ static std::string_view FindPathInLsofLine(std::string_view a_line,
 }
 
 // Parses a line of lsof's output, such as "tail 4242 0 3r REG 8,1 10 77 /var/log/a.log". Returns
-// false if the line contains none of a_pathPrefixes.
+// false if the line doesn't describe a file whose path begins with one of a_pathPrefixes.
 static bool ParseLsofLine(std::string_view a_line, const std::vector<std::string>& a_pathPrefixes,
                           OsFileAndProcess* a_record)
 {

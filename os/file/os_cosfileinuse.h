@@ -8,8 +8,7 @@
 
 #include "os/file/os_cosfile.h"
 
-// A file that a process has open. A table of these records ends with a record in which all members
-// are 0.
+// A file that a process has open.
 struct OsFileAndProcess {
     char program[g_osPathSize];
     char file[g_osPathSize];
@@ -18,11 +17,10 @@ struct OsFileAndProcess {
     uint32_t isService; // always 0 on Linux
 };
 
-// Finds the processes that have certain files open. a_paths contains absolute paths of files and
-// folders, and every open file whose path begins with one of them is included. Appends a record for
-// each open file to *a_records and sorts the records by program. Stops when *a_records contains
-// a_maxRecords records. If a_onePerProcess is true, each process gets only one record. Returns
-// false if lsof isn't installed or fails.
+// Appends a record to *a_records for each open file whose path begins with one of a_paths, and
+// sorts the records by program. Stops when *a_records contains a_maxRecords records. If
+// a_onePerProcess is true, each process gets only one record. Returns false if lsof isn't installed
+// or fails.
 bool OsFindProcessesWithOpenFiles(const std::vector<std::string>& a_paths, bool a_onePerProcess,
                                   size_t a_maxRecords, std::vector<OsFileAndProcess>* a_records);
 // Returns true if a_records contains a record of the process a_processId.

@@ -32,8 +32,8 @@ static std::string MangleHandlerName(const std::string& a_functionName,
 }
 
 // Like MangleHandlerName, but for the functions of the simulator, whose parameter is a
-// SimCallback*. Names that end with "_Create" or "_Destroy" always stand for the functions
-// CSimTolvane_Create and CSimTolvane_Destroy, which aren't members of a class.
+// SimCallback*. "A_Create" and "A_Destroy" always stand for the functions CSimTolvane_Create and
+// CSimTolvane_Destroy, which aren't members of a class.
 static std::string MangleSimulatorFunctionName(const std::string& a_functionName)
 {
     const size_t colons = a_functionName.find("::");
@@ -90,7 +90,7 @@ void* COsFileImpl::FindLibraryFunction(const char* a_functionName, void* a_libra
 namespace {
 
 // Sets the environment variable from which a library that is being loaded reads the arguments for
-// its OS services. While this object exists, no other thread can change the variable.
+// its OS services. Only one thread at a time can have such an object.
 class ServiceArgumentsScope {
 public:
     ServiceArgumentsScope() { COsCfg::OsCfgServicesArgumentsSetAndLock(true); }
@@ -125,8 +125,7 @@ static void* OpenLibrary(const std::string& a_path, EOSFILEOPEN a_mode)
 }
 
 // Loads the alternate library a_name, because the library that the caller wanted can't be loaded.
-// If a_mode is OS_FILEOPEN_CREATE and a_flags contains OS_SHAREFLAG_ALTSEARCH, sets LD_LIBRARY_PATH
-// to the folder of the alternate library while it is being loaded.
+// a_flags can contain OS_SHAREFLAG_ALTSEARCH.
 EOSSTS COsFileImpl::LoadAlternateLibrary(const std::string& a_name, EOSFILEOPEN a_mode,
                                          unsigned a_flags)
 {

@@ -1,6 +1,6 @@
 // The part of COsFileImpl that locks ranges of bytes. The locks belong to the open file
-// (F_OFD_SETLK) and not to the process, because a process loses its own locks as soon as it closes
-// any other descriptor of the same file.
+// (F_OFD_SETLK), because a process would lose its own locks as soon as it closes any other
+// descriptor of the same file.
 
 #include "os/base/os_deadline.h"
 #include "os/base/text/os_strgive.h"
@@ -114,10 +114,9 @@ void COsFileImpl::PreventLockInheritance()
     m_forkGuard.emplace(m_file.Get());
 }
 
-// Releases all locks before the file is closed. Closing the file isn't enough: a child process that
-// was forked while the file was open still has a copy of the descriptor, which would keep the
-// locks. If this process is itself such a child, it doesn't unlock anything, because the locks
-// belong to its parent.
+// Releases all locks explicitly. Closing the file isn't enough, because a forked child process may
+// have a copy of the descriptor, which would keep the locks. If this process is itself such a
+// child, it doesn't unlock anything, because the locks belong to its parent.
 void COsFileImpl::ReleaseLocks()
 {
     const OsGuard guard(m_lockedRangesLock);

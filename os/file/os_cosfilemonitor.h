@@ -8,7 +8,7 @@
 #include "os/file/os_filewatch.h"
 #include "os/process/os_costhread.h"
 
-// Watches files on a separate thread and calls a callback after each change. This object is shared
+// Watches files on a separate thread, and calls a callback when they change. This object is shared
 // with its thread, because the callback may delete the COsFile that owns it.
 class COsFileMonitor : public std::enable_shared_from_this<COsFileMonitor> {
 public:
@@ -24,9 +24,8 @@ public:
     // a_file is passed to the callback.
     explicit COsFileMonitor(COsFile* a_file) : m_file(a_file) {}
 
-    // Starts to watch the folder a_info.path, or the file a_info.path if a_patterns is null. For a
-    // folder, a_name becomes part of the thread's name. If a watch is already running, returns
-    // OS_STS_SUCCESS if it is for the same path, otherwise OS_STS_FAILED.
+    // Implements COsFile::MonitorStart. a_patterns is null if a_info.path is a file and not a
+    // folder.
     EOSSTS Start(const std::string& a_name, const char* a_patterns, const Info& a_info);
     void Stop(); // waits until a running callback returns, unless the callback calls Stop
     Info GetWatchInfo();

@@ -17,7 +17,7 @@
 namespace {
 
 struct OpenMode {
-    const char* name; // for the log
+    const char* name; // the equivalent mode of fopen()
     int flags;
 };
 

@@ -35,8 +35,7 @@ EOSSTS OsWriteFileAtomically(const std::string& a_path, std::string_view a_conte
     return status == OS_STS_SUCCESS ? file.Commit(a_overwrite) : status;
 }
 
-// This function is mainly used for replies, which replace the same file again and again. To save
-// time, the search for abandoned temporary files is skipped if the previous call replaced the same
+// To save time, doesn't search for abandoned temporary files if the previous call replaced the same
 // file.
 EOSSTS OsWriteFileAtomicallyUnsynced(const std::string& a_path, std::string_view a_content,
                                      size_t a_minSize)

@@ -1,4 +1,4 @@
-// Implements COsFile::Sound, which plays a sound with a program that is installed on the computer.
+// Implements COsFile::Sound, which plays a sound file.
 
 #include "os/file/os_cosfileimpl.h"
 

@@ -16,12 +16,12 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Returns the path of the file or folder to replace. If a_target is a trusted symbolic link to a
-// file (see OsHasUntrustedLink), returns the path of that file, so that the link isn't replaced.
-// Otherwise keeps all links in the path, because OsSetSharedFileMode chooses the permissions of a
-// new file by its path.
+// Returns the absolute path of the file or folder to replace. If a_target is a trusted symbolic
+// link to a file (see OsHasUntrustedLink), returns the path of that file, so that the link isn't
+// replaced.
 //
-// The path is absolute, because the program may change its current folder before Commit.
+// Keeps all other links in the path, because OsSetSharedFileMode chooses the permissions of a new
+// file by its path.
 std::string GetPathToReplace(const std::string& a_target, bool a_isFile)
 {
     char resolved[PATH_MAX];
@@ -51,8 +51,8 @@ void FlushParentFolder(const std::string& a_filePath)
     fsync(folder.Get());
 }
 
-// New versions have the temporary name ".NAME.PROCESSID.NUMBER.new", which no other process uses.
-// While a folder is being replaced, its old version can have the name ".NAME.PROCESSID.NUMBER.old".
+// New versions have the temporary name ".NAME.PROCESSID.NUMBER.new". While a folder is being
+// replaced, its old version can have the name ".NAME.PROCESSID.NUMBER.old".
 constexpr std::string_view s_new = ".new";
 constexpr std::string_view s_old = ".old";
 
@@ -76,7 +76,8 @@ bool IsTemporaryNameOfTarget(const std::string& a_name, const std::string& a_pre
     return length > 0 && (end == s_new || end == s_old);
 }
 
-// Opens and locks a file or folder. Returns an empty OsFd if a running process has locked it.
+// Opens and locks a file or folder. Returns an empty OsFd if this fails, for example because a
+// running process has locked it.
 OsFd Lock(const std::string& a_path)
 {
     OsFd file(open(a_path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
@@ -175,8 +176,8 @@ EOSSTS OsFileReplacer::CreateTemporary(const std::string& a_target, EOSFILETYPE 
     return OS_STS_SUCCESS;
 }
 
-// Creates the empty file or folder. If it is a file that replaces an existing one, only the current
-// user can access it until Commit copies the permissions of the existing file.
+// Creates the empty file or folder. If the file will replace an existing file, only the current
+// user can access the new file until Commit copies the permissions.
 OsFd OsFileReplacer::CreateEmptyFileOrFolder(const std::string& a_path) const
 {
     if (m_type == OS_FILETYPE_FOLDER) {
@@ -215,10 +216,9 @@ EOSSTS OsFileReplacer::CreateWithUniqueName(bool a_skipCleanup)
 
 // Gives the new version its final name.
 //
-// If a_isFlushed is false, the old and the new file exchange their names, and then the old file is
-// deleted. This is faster than a simple rename(), for which some file systems first write the new
-// file to the disk. Folders are always replaced in this way, because rename() can't replace a
-// folder that contains files.
+// For folders, and if a_isFlushed is false, first tries to exchange the names of the old and the
+// new version. A plain rename() can't replace a folder that contains files, and can be slow for a
+// file that isn't flushed.
 bool OsFileReplacer::Rename(bool a_overwrite, bool a_isFlushed) const
 {
     const auto rename = [this](unsigned a_flags) {
@@ -243,8 +243,8 @@ bool OsFileReplacer::Rename(bool a_overwrite, bool a_isFlushed) const
     return ReplaceFolder();
 }
 
-// Replaces a folder if the file system can't exchange two names. If the process is killed before
-// the new folder has its final name, OsRestoreFolderAfterCrash restores the old folder.
+// Replaces a folder if two names can't be exchanged. First renames the old folder, so that
+// OsRestoreFolderAfterCrash can restore it if the process is killed.
 bool OsFileReplacer::ReplaceFolder() const
 {
     const std::string aside =

@@ -1,6 +1,5 @@
-// Functions that replace a file or folder safely. The new content is written under a temporary name
-// in the same folder, and is renamed when it is complete. So a crash or a full disk never leaves a
-// partly written file.
+// Functions that replace a file or folder. The new content is written under a temporary name in the
+// same folder, and is renamed when it is complete.
 
 #pragma once
 
@@ -18,10 +17,11 @@ class OsFileReplacer {
 public:
     ~OsFileReplacer(); // deletes the new version, unless Commit has succeeded
 
-    // Creates an empty file or folder, which will replace a_target. Also searches for temporary
-    // files of programs that were killed while they replaced a_target, and deletes these files. If
-    // a_skipCleanup is true, this search is skipped to save time. Pass true only if a_target is an
-    // absolute path and the previous call was for the same a_target.
+    // Creates an empty file or folder, which will replace a_target. Also deletes temporary files
+    // that killed programs have left when they replaced a_target.
+    //
+    // If a_skipCleanup is true, doesn't search for such files, which saves time. Pass true only if
+    // a_target is an absolute path and the previous call was for the same a_target.
     EOSSTS CreateTemporary(const std::string& a_target, EOSFILETYPE a_type,
                            bool a_skipCleanup = false);
     // Returns the temporary path of the new version.
@@ -31,16 +31,14 @@ public:
     const std::string& GetTargetPath() const { return m_targetPath; }
     // Returns an open file descriptor of the new version, which this object will close.
     int GetFd() const { return m_fd.Get(); }
-    // Copies the owner and the permissions of the old version to the new version. Call this
-    // function only for folders, because Commit does the same for files.
+    // Copies the permissions of the old version to the new version, and also the owner if this
+    // process may change it. Call this function only for folders, because Commit does the same for
+    // files.
     bool CopyPermissions() const;
 
-    // Replaces the old version with the new version, and waits until the data is on the disk. If
-    // a_overwrite is false, an existing file isn't replaced, and the function returns
-    // OS_STS_ALREADYEXISTS.
-    //
-    // If a_flush is false, the function doesn't wait for the disk. It then ignores a_overwrite, and
-    // always replaces an existing file.
+    // Replaces the old version with the new version. If a_flush is true, waits until the data of a
+    // file is on the disk. If a_overwrite is false, returns OS_STS_ALREADYEXISTS instead of
+    // replacing an existing file. a_overwrite may only be false if a_flush is true.
     EOSSTS Commit(bool a_overwrite = true, bool a_flush = true);
 
 private:
@@ -57,16 +55,15 @@ private:
     OsFd m_fd; // the new version; locked, so that other processes don't delete it as abandoned
 };
 
-// Returns true if a_name begins with '.' and ends with ".new", like the temporary names of
-// OsFileReplacer. Files with such a name are incomplete: a program is still writing them, or was
-// killed before they were complete.
+// Returns true if a_name begins with '.' and ends with ".new", like the files that OsFileReplacer
+// hasn't completed.
 bool OsIsTemporaryFileName(std::string_view a_name);
 // Deletes a file or folder with a temporary name of OsFileReplacer, unless a running program is
 // still writing it.
 void OsDeleteIfAbandoned(const std::string& a_temporaryPath);
-// Returns the path of a file in a_folder that doesn't exist yet. Its name consists of a_prefix and
-// six random characters. Also deletes incomplete files that killed programs have left when they
-// wrote files with this prefix. If no name is found, logs an error and returns an empty string.
+// Returns an unused path in a_folder, or an empty string after an error. The file name consists of
+// a_prefix and six random characters. Also deletes incomplete files with this prefix that killed
+// programs have left.
 std::string OsChooseTemporaryPath(const std::string& a_folder, const std::string& a_prefix);
 // Restores the old version of a_folder if a program was killed while it replaced this folder. Does
 // nothing if a_folder exists.
@@ -82,7 +79,6 @@ EOSSTS OsWriteFileAtomically(const std::string& a_path, std::string_view a_conte
                              bool a_overwrite = true);
 // Like OsWriteFileAtomically, but doesn't wait until the content is on the disk. Use this function
 // for files that aren't needed after a crash of the system, such as replies. If a_content is
-// shorter than a_minSize, the rest of the file is filled with zeros, which take no space on the
-// disk.
+// shorter than a_minSize, the rest of the file is filled with zeros.
 EOSSTS OsWriteFileAtomicallyUnsynced(const std::string& a_path, std::string_view a_content,
                                      size_t a_minSize = 0);

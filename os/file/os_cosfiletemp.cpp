@@ -68,7 +68,6 @@ try {
 }
 OS_CATCH(OS_STS_FAILED)
 
-// The name starts with the time of day, so that calls at different times return different paths.
 EOSSTS COsFile::GetLogTempName(const char* a_name, char* a_out, size_t a_size)
 try {
     const OsTimeRecord now = OsLocalTime();

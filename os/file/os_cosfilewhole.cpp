@@ -46,9 +46,9 @@ EOSSTS OsOpenAndLockFile(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_
     return OS_STS_BUSY;
 }
 
-// Reads a file as a string. If a_bufferSize is 0, *a_text receives a new buffer. Otherwise *a_text
-// must point to a buffer of a_bufferSize bytes. The caller must have filled this buffer with zeros,
-// because the function doesn't write the NUL at the end of the string.
+// Implements COsFile::ReadFile for an open file. If a_bufferSize isn't 0, the caller must have
+// filled the buffer with zeros, because this function doesn't write the NUL at the end of the
+// string.
 static EOSSTS ReadOpenFile(COsFileImpl* a_file, const char* a_nameForLog, char** a_text,
                            uint32_t a_bufferSize, uint32_t* a_length, EOSLOGFLAG a_logLevel)
 {

@@ -1,5 +1,4 @@
-// Functions that read, truncate and close file descriptors. They handle short reads and interrupted
-// system calls.
+// Functions that read, truncate and close files by their file descriptors.
 
 #pragma once
 

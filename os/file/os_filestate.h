@@ -8,9 +8,9 @@
 #include <string>
 #include <sys/stat.h>
 
-// The properties that a file or folder had when this object was created. To find out whether it has
-// changed since then, compare this object with a new one for the same path. A folder changes when
-// files in it are created, deleted or renamed, but not when their content changes.
+// The state of a file or folder when this object was created. If two objects for the same path
+// differ, the file or folder has changed in between. A folder changes when files in it are created,
+// deleted or renamed, but not when their content changes.
 struct OsFileState {
     uint64_t device = 0;
     uint64_t file = 0; // inode number
@@ -32,9 +32,9 @@ struct OsFileState {
     bool operator==(const OsFileState&) const = default;
     explicit operator bool() const { return size >= 0; } // false if the file doesn't exist
 
-    // Returns true if any later change of the file will result in a different OsFileState. Returns
-    // false for 20 milliseconds after a change, because the system's clock for file times is so
-    // coarse that another change can get the same time.
+    // Returns true if another change of the file would result in a different OsFileState. Within 20
+    // milliseconds after a change, another change can get the same time, because the system's clock
+    // for file times is coarse.
     bool CanDetectNextChange() const
     {
         constexpr std::chrono::milliseconds tick(20);

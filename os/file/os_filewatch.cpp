@@ -66,9 +66,8 @@ bool OsFileWatch::StartWatching()
     return true;
 }
 
-// Registers the watched folder or file for events. Returns false if it doesn't exist. Must be
-// called after every event: if the folder or file was replaced, the new one must be registered,
-// too.
+// Registers the watched folder or file for events. Must be called again after a change, because the
+// folder or file may have been replaced. Returns false if the folder or file can't be watched.
 bool OsFileWatch::RegisterForEvents()
 {
     constexpr uint32_t mask = IN_MODIFY | IN_CLOSE_WRITE | IN_DELETE_SELF | IN_MOVE_SELF;
@@ -79,8 +78,8 @@ bool OsFileWatch::RegisterForEvents()
         return hasFolder;
     }
     // The file itself must be registered, too, because the folder doesn't report changes that are
-    // made through a hard link in another folder. If the folder isn't readable, only the file is
-    // registered. In this case, IN_ATTRIB reports that the file was deleted or replaced.
+    // made through a hard link in another folder. If the folder isn't readable, IN_ATTRIB reports
+    // that the file was deleted or replaced.
     const std::string file = m_folder + m_file;
     struct stat state;
     inotify_add_watch(m_inotify.Get(), file.c_str(), hasFolder ? mask : mask | IN_ATTRIB);
@@ -90,8 +89,7 @@ bool OsFileWatch::RegisterForEvents()
 void OsFileWatch::Stop() { eventfd_write(m_stopEvent.Get(), 1); }
 
 // Programs usually truncate a file, write to it, and close it. To report this as a single change,
-// the function waits until the file is closed before it checks whether the content has changed. If
-// the file stays open, the function checks this 50 milliseconds after the first event.
+// the function waits until the file is closed, but not longer than 50 milliseconds.
 OsFileWatch::Event OsFileWatch::WaitForChange()
 {
     using Clock = std::chrono::steady_clock;
@@ -126,9 +124,9 @@ OsFileWatch::Event OsFileWatch::WaitForChange()
     }
 }
 
-// Reads the pending events. Returns NONE if none of them is about a watched file. Otherwise the
-// last event about a watched file decides: returns CONTINUING if a program may still be writing to
-// the file, and DONE if not.
+// Reads the pending events. The result depends on the last event about a watched file: CONTINUING
+// if a program may still be writing to the file, otherwise DONE. Returns NONE if there is no such
+// event.
 OsFileWatch::Activity OsFileWatch::ReadPendingEvents()
 {
     Activity activity = Activity::NONE;

@@ -1,5 +1,4 @@
-// The class OsFileWatch, which waits until files change. When the system reports that a program has
-// written to a file (inotify), a checksum of the file shows whether its content has really changed.
+// The class OsFileWatch, which waits until files change. It uses inotify.
 
 #pragma once
 
@@ -45,16 +44,16 @@ public:
     // be watched.
     static std::shared_ptr<OsFileWatch> WatchFile(const std::string& a_file);
 
-    // Waits until a watched file changes, then returns CHANGED. Returns immediately if a file has
-    // changed since the previous call, or since this object was created. Ignores changes that
-    // Compare has already reported. Returns FAILED if the watched file or folder no longer exists.
+    // Waits until the watched files differ from the previous comparison (see Compare), then returns
+    // CHANGED. Returns FAILED if the files can't be watched any more, for example because the
+    // folder was deleted.
     Event WaitForChange();
     // Makes WaitForChange return STOPPED, both in a current call and in all later calls.
     void Stop();
 
     // Returns true if the files have changed since the previous comparison. If a_list isn't null,
-    // *a_list must be null or a list of an earlier call. This list is freed, and *a_list receives a
-    // new one.
+    // *a_list must be null or the list of an earlier call. The function frees this list, and
+    // *a_list receives a new one.
     bool Compare(OsFileSnapshot** a_list = nullptr);
     // Removes deleted files from the lists that later calls of Compare return.
     void RemoveEntriesOfDeletedFiles();

@@ -134,9 +134,7 @@ void OsLineEditor::Read(const char* a_color, const char* a_prompt, char* a_buffe
     }
 }
 
-// Reads a line with libedit. The result includes the newline, but for an empty line it is an empty
-// string. If the line doesn't fit into the buffer, the next call returns the rest, like
-// ReadFromStandardInput.
+// Reads a line with libedit. For an empty line, the result is an empty string without a newline.
 void OsLineEditor::ReadWithLibedit(char* a_buffer, size_t a_size)
 {
     if (m_unreadText.empty()) {

@@ -16,10 +16,7 @@ public:
 
     void Init();    // loads libedit, which provides line editing and a history
     void Cleanup(); // unloads libedit
-    // Shows a prompt and reads a line, including its newline. If the line doesn't fit into the
-    // buffer, the next call returns the rest. a_color is null or the escape sequence for the color
-    // of the prompt. At the end of the input, the buffer receives an empty string. With libedit,
-    // this also happens for an empty line.
+    // Shows a prompt and reads a line (see COsFile::EditLineRead).
     void Read(const char* a_color, const char* a_prompt, char* a_buffer, size_t a_size);
     void Push(const char* a_text); // the next Read returns this text
 

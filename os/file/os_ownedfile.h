@@ -8,9 +8,11 @@
 
 #include "os/base/os_status.h"
 
-// Reads a complete file into *a_text, and the user ID of its owner into *a_owner. a_lockTimeoutMs
-// is the maximum time in milliseconds to wait for the lock on the first byte; with -1 the file
-// isn't locked. For security, a process that runs as root can't read a .buttons file of root that
-// other users can write to, because such a file names programs to start.
+// Reads a complete file into *a_text, and the user ID of its owner into *a_owner. If
+// a_lockTimeoutMs is 0 or more, locks the first byte of the file, and waits up to this time for the
+// lock.
+//
+// For security, a process that runs as root can't read a .buttons file of root that other users can
+// write to, because such a file names programs to start.
 EOSSTS OsReadFileAndOwner(const std::string& a_path, int a_lockTimeoutMs, std::string* a_text,
                           uid_t* a_owner);

@@ -28,16 +28,16 @@ public:
     // there is a folder, Run fails with OS_STS_FAILED.
     unsigned maxDepth = UINT32_MAX;
 
-    // Called once for each file, and twice for each folder: before and after its content. If the
-    // first call for a folder returns OS_STS_NOTHING, its content and the second call are skipped.
-    // Any status except OS_STS_SUCCESS and OS_STS_NOTHING ends the walk and is returned by Run.
+    // Called once for each file, and twice for each folder: before and after its content.
+    // OS_STS_NOTHING from the first call skips the folder. Any other status except OS_STS_SUCCESS
+    // ends the walk and is returned by Run.
     std::function<EOSSTS(const OsWalkEntry& a_entry)> visit;
 
     // Visits the files and folders in no particular order. Follows symbolic links, unless a link
-    // leads back to a folder that contains it. Skips files that are deleted during the walk.
+    // leads back to a folder that contains it.
     //
-    // Returns OS_STS_FILENOTFOUND if the parent folder in `pattern` doesn't exist, or if `pattern`
-    // contains wildcards and nothing matches them. These cases aren't errors:
+    // Returns OS_STS_FILENOTFOUND if the parent folder in `pattern` doesn't exist, or if nothing
+    // matches the wildcards in `pattern`. These cases aren't errors:
     // - `pattern` contains no wildcards, and the file doesn't exist.
     // - The last part of `pattern` is "*", and the folder is empty.
     EOSSTS Run();

@@ -27,8 +27,8 @@ enum EOSIMAGECOMPRESSION : int {
 enum EOSIMAGEFILEFORMAT : int {
     OS_IMAGEFILEFORMAT_UNKNOWN = 0,
     // The extension of the file name determines the format. If the extension is unknown, Create
-    // recognizes the format from the image data, or uses TIFF if this isn't possible. It then
-    // appends the extension of this format to the file name.
+    // recognizes the format from the image data, or uses TIFF, and appends the extension of this
+    // format to the file name.
     OS_IMAGEFILEFORMAT_EXTENSION = 1,
     OS_IMAGEFILEFORMAT_TIFF = 2,
     OS_IMAGEFILEFORMAT_TIFFMULTIPAGE = 3,
@@ -51,11 +51,10 @@ enum EOSIMAGEMULTIPAGE : int {
     OS_IMAGEMULTIPAGE_LAST = 4,
 };
 
-// A function that decompresses an image. a_input is the file with the compressed image, which has
-// a_bytes bytes. The function isn't told where the image begins, so Create can use it only if the
-// image begins at the start of the file. The function writes the pixels to the file a_output,
-// without a header and with the colors in the order blue, green, red. *a_outputBytes receives the
-// number of bytes written. a_context is the argument of RegisterDecompressionFunction.
+// A function that decompresses an image. The compressed image has a_bytes bytes and is at the start
+// of the file a_input. The function writes the pixels to the file a_output, without a header and
+// with the colors in the order blue, green, red. *a_outputBytes receives the number of bytes
+// written. a_context is the argument of RegisterDecompressionFunction.
 using OsImageDecompress = EOSSTS (*)(void* a_context, const char* a_input, uint32_t a_bytes,
                                      EOSIMAGECOMPRESSION a_compression, EOSIMAGEFORMAT a_format,
                                      uint32_t a_width, uint32_t a_height, const char* a_output,
@@ -83,8 +82,7 @@ public:
     //
     // The last four arguments apply only to PDF/raster files. If a page can't be signed or
     // encrypted as requested, the function fails. If a_signAsConfigured is true and
-    // a_certificateFile is null, the page is signed with the certificate in the configuration, if
-    // there is one.
+    // a_certificateFile is null, the certificate in the configuration is used, if there is one.
     EOSSTS Create(const char* a_fileName, const char* a_reportImage, bool a_isTemporary = false,
                   bool a_keepMapped = false,
                   EOSIMAGEFILEFORMAT a_format = OS_IMAGEFILEFORMAT_EXTENSION,
@@ -101,25 +99,25 @@ public:
     // Sets the metadata for all PDF/raster files that are created from now on. a_text may have any
     // format: the files contain it as Base64 inside their XMP metadata.
     void SetMetadata(std::string a_text);
-    // Sets the function that decompresses images. It is needed to write compressed images to bitmap
-    // files. a_context is passed to the function.
+    // Sets the function that decompresses images when they are written to bitmap files. a_context
+    // is passed to the function.
     EOSSTS RegisterDecompressionFunction(void* a_context, OsImageDecompress a_function);
 
-    // Opens an image file, and writes its description as a <reportimage> element to a_reportImage.
-    // Create accepts this description to write the image to another file. *a_format receives the
-    // format of the opened file. If *a_format is OS_IMAGEFILEFORMAT_BYTES before the call, the file
-    // may have any content, and a_reportImage doesn't change.
+    // Opens an image file. a_reportImage receives its description as a <reportimage> element, with
+    // which Create can write the image to another file. *a_format receives the format of the file.
+    //
+    // If *a_format is OS_IMAGEFILEFORMAT_BYTES before the call, the file may have any content, and
+    // a_reportImage doesn't change.
     EOSSTS Open(const char* a_fileName, char* a_reportImage, uint32_t a_size,
                 EOSIMAGEFILEFORMAT* a_format = nullptr);
     // GetHeaderData copies the part of the file before the image data to a_buffer. Returns
     // OS_STS_NOROOM if this part is larger than a_size. GetImageData copies up to a_bytes bytes of
     // the image data, starting at a_offset. *a_transferred receives the number of copied bytes.
     //
-    // If a_buffer is null, and a_size, a_offset and a_bytes are 0, the functions return no data,
-    // and *a_transferred receives the number of available bytes.
+    // To get only the number of available bytes, pass null as a_buffer, and 0 for the sizes and the
+    // offset.
     //
-    // Both functions and Save require a file that Open has opened, or that Create has written with
-    // a_keepMapped.
+    // Call these functions and Save only after Open, or after Create with a_keepMapped.
     EOSSTS GetHeaderData(void* a_buffer, uint32_t a_size, uint32_t* a_transferred);
     EOSSTS GetImageData(void* a_buffer, uint32_t a_offset, uint32_t a_bytes,
                         uint32_t* a_transferred);

@@ -1,5 +1,5 @@
-// Writes and reads bitmap files, with or without the file header. Bitmaps contain uncompressed
-// pixels, so a compressed image is first decompressed by a registered function.
+// Writes and reads bitmap files. They contain uncompressed pixels, so a compressed image is first
+// decompressed by a registered function.
 
 #include <algorithm>
 #include <tuple>
@@ -114,7 +114,7 @@ EOSSTS COsImageImpl::Decompress(const char* a_outputPath)
 
 EOSSTS COsImageImpl::WriteBitmap(std::string_view a_rows, bool a_swapRedAndBlue)
 {
-    constexpr size_t pieceBytes = 1024 * 1024; // minimum size of the pieces that are written
+    constexpr size_t pieceBytes = 1024 * 1024; // approximate size of the pieces that are written
     const uint64_t row = m_image.GetUnpaddedRowBytes();
     const uint64_t paddedRow = (row + 3) / 4 * 4;
     const uint64_t area = paddedRow * m_image.height;

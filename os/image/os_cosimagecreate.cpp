@@ -42,9 +42,8 @@ void COsImageImpl::DeleteTemporaryFile()
     }
 }
 
-// Returns the file format that belongs to the extension of the file name. If the extension is
-// unknown, determines the format from the first bytes of the image data, or uses TIFF if these are
-// unknown, too. Then appends the extension of this format to the file name.
+// Returns the file format for OS_IMAGEFILEFORMAT_EXTENSION. If the extension of the file name is
+// unknown, also appends the extension of the returned format.
 EOSIMAGEFILEFORMAT COsImageImpl::ChooseFileFormat(std::string_view a_imageData)
 {
     // If the path has no '/', rfind returns npos, and npos + 1 is 0.

@@ -1,5 +1,5 @@
 // COsImageImpl: the implementation of COsImage. Contains the current image and its file, and
-// functions that write and read each file format.
+// functions that write and read the file formats.
 
 #pragma once
 
@@ -73,8 +73,8 @@ private:
     static std::span<const Format> Formats();
 
     EOSIMAGEFILEFORMAT ChooseFileFormat(std::string_view a_imageData);
-    // The following functions write a file. a_imageData is the image data. Afterwards, m_image
-    // describes the image data in the new file.
+    // The following functions write a file, or a part of it. a_imageData is the image data.
+    // Afterwards, m_image describes the image data in the new file.
     EOSSTS Write(const OsImageRequest& a_request, std::string_view a_imageData);
     EOSSTS CreateTiff(const OsImageRequest& a_request, std::string_view a_imageData);
     EOSSTS CreateTiffMultiPage(const OsImageRequest& a_request, std::string_view a_imageData);

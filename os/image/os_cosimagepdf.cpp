@@ -18,8 +18,8 @@ namespace {
 // The permissions in an encrypted PDF file: users may fill in forms and print.
 constexpr uint32_t s_permissions = 260;
 
-// Returns "true" if a_secret contains a password, otherwise "false". Log messages contain this word
-// instead of the password.
+// Returns "false" if a_secret is empty, otherwise "true". Log messages contain this word instead of
+// the secret.
 const char* IsSetForLog(const std::string& a_secret) { return a_secret.empty() ? "false" : "true"; }
 
 // Writes the output of the encoder to the file. a_cookie is the OsImageOutput.
@@ -65,8 +65,8 @@ constexpr int ToPdfras(EOSIMAGECOMPRESSION a_compression)
 // If an error occurs, the encoder throws an exception, and so do the following functions.
 using Encoder = std::unique_ptr<PdfrasEncoder, decltype(&pdfr_encoder_destroy)>;
 
-// Creates an encoder that signs the pages. If neither the request nor the configuration contains a
-// certificate, the pages aren't signed, which isn't an error.
+// Creates an encoder. It signs the pages if a_request contains a certificate, or requests the
+// configured certificate and the configuration contains one.
 Encoder CreateEncoder(const OsPdfrasLibrary& a_library, PdfrasOs* a_os,
                       const OsImageRequest& a_request)
 {

@@ -14,9 +14,8 @@ public:
     // that was added to an existing file.
     ~OsImageOutput();
 
-    // Create creates a file, and Append opens a file to add data to it. a_inputPath is the file
-    // with the image data. If a_path is the same file, the functions fail, so that the image data
-    // aren't overwritten.
+    // Create creates a file, and Append opens a file to add data to it. Both functions fail if
+    // a_path is the same file as a_inputPath, the file with the image data.
     bool Create(const std::string& a_path, const std::string& a_inputPath);
     bool Append(const std::string& a_path, const std::string& a_inputPath);
     bool WriteBytes(std::string_view a_bytes);

@@ -94,10 +94,9 @@ EOSSTS OsReportImage::Parse(const char* a_text)
     return OS_STS_SUCCESS;
 }
 
-// At some resolutions, the size of a pixel isn't a multiple of 1/1200 inch. The lengths in
-// <reportimage> are then rounded, so there may be one row too few or too many, or one column too
-// many. A wrong number of columns would slant the image. The function tries the possible sizes
-// until one matches the number of bytes.
+// The lengths in <reportimage> are rounded to 1/1200 inch. At some resolutions, this results in a
+// wrong number of rows or columns, which would slant the image. So the function tries the
+// neighboring sizes until one matches the number of bytes.
 void OsReportImage::CorrectRoundedSize()
 {
     const uint32_t toldWidth = width;

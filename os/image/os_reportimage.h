@@ -22,9 +22,9 @@ struct OsReportImage {
     std::string ToXml() const;
 
     uint64_t GetUnpaddedRowBytes() const; // size of an uncompressed row without padding
-    // Removes the padding from the rows of an uncompressed image. a_rows points to the rows. If
-    // they have padding, the function copies them to a_buffer, and a_rows points there afterwards.
-    // Returns false if the image has too few bytes.
+    // Removes the padding from the rows of an uncompressed image. If the rows *a_rows have padding,
+    // the function copies them to *a_buffer, and *a_rows points there afterwards. Returns false if
+    // the image has too few bytes.
     bool Pack(std::string_view* a_rows, std::string* a_buffer);
 
     std::string file;       // path of the file with the image data

@@ -70,7 +70,7 @@ bool OsIniCache::ApplyEdits(const std::vector<Edit>& a_edits, OsIniText& a_text)
 
 // Reads the file and applies the changes that haven't been written yet. Returns false if the file
 // exists but can't be read, or if the text becomes too large. If the file can't be read, the
-// previous text is kept, and the next ReloadIfChanged tries again.
+// previous text is kept.
 bool OsIniCache::Load(Profile& a_profile)
 {
     const OsFileState state(a_profile.path);
@@ -92,7 +92,7 @@ bool OsIniCache::Load(Profile& a_profile)
 }
 
 // Reads the file again if another process has changed it, and applies the changes of this process
-// to the new text. If the file no longer exists, the previous text is kept.
+// to the new text. If the file was deleted, the previous text is kept.
 void OsIniCache::ReloadIfChanged(Profile& a_profile)
 {
     const OsFileState state(a_profile.path);

@@ -31,9 +31,9 @@ public:
     EOSSTS Change(const std::string& a_path, Edit a_edit);
     // Returns true if the file has changes that Flush hasn't written yet.
     bool HasUnwrittenChanges(const std::string& a_path);
-    // Writes the changes to the file. Changes that other processes have made to other keys in the
-    // meantime are kept. Fails if the file isn't in the cache: it was never read or changed, or it
-    // was removed to make space for other files.
+    // Writes the changes to the file, and keeps changes that other processes have made to other
+    // keys. Also fails if the file isn't in the cache, for example because it was never read or
+    // changed.
     EOSSTS Flush(const std::string& a_path);
 
 private:
@@ -44,7 +44,7 @@ private:
     // An INI file in the cache.
     struct Profile {
         std::string path;
-        OsFileState state;       // the state of the file when it was read
+        OsFileState state;       // the state of the file when it was last read or written
         OsIniText text;          // the content of the file, including the edits
         std::vector<Edit> edits; // changes that haven't been written yet
     };
@@ -61,9 +61,9 @@ private:
     std::vector<Profile> m_files OS_GUARDED_BY(m_lock);
 };
 
-// Locks the INI files in a folder, so that no other process can change them while this object
-// exists. Create this object before you read a file, and destroy it after you have written the
-// changed file. Otherwise changes that another process makes in between are lost.
+// Locks the INI files in a folder, so that no other OsIniFolderLock can lock them, in this process
+// or another. To change a file, create this object before you read the file, and destroy it after
+// you have written the file.
 class OsIniFolderLock {
 public:
     // Locks the folder that contains a_iniPath. Gives up if another process still holds the lock

@@ -12,8 +12,8 @@
 // part of the key's name.
 class OsIniText {
 public:
-    // The maximum size of a file in bytes. A larger file can be read up to this size, but it can't
-    // be changed, because its end would be lost when it is written.
+    // The maximum size in bytes of a file that can be changed. By default, a larger file is read
+    // only up to this size.
     static constexpr size_t ms_maxFileSize = 8192;
 
     OsIniText() = default;
@@ -32,10 +32,11 @@ public:
     // Calls a_visit for each key, in the order of the file.
     void ForEachKey(const Visit& a_visit) const;
 
-    // Returns the value of a key, or std::nullopt if it doesn't exist. The result is valid until
-    // this object is changed. If a_key is a line number such as "@2", returns the value in this
-    // line of the section, regardless of the key's name. The first line is "@0". Empty lines aren't
-    // counted.
+    // Returns the value of a key, or std::nullopt if the key doesn't exist. The result is valid
+    // until this object is changed.
+    //
+    // If a_key is a line number such as "@2", returns the value in this line of the section,
+    // regardless of the key's name. The first line is "@0". Empty lines aren't counted.
     std::optional<std::string_view> Get(std::string_view a_section, std::string_view a_key) const;
     bool HasKey(std::string_view a_section, std::string_view a_key) const;
     // Set adds a key or changes its value. Delete deletes a key if it exists. If the file is too
@@ -61,9 +62,8 @@ private:
     bool m_isTruncated = false; // the file is too large, and its end is missing
 };
 
-// Reads a file. Returns std::nullopt if the file doesn't exist or can't be read. If the file is
-// larger than a_maxBytes bytes, returns the first a_maxBytes + 1 bytes, so that the caller can
-// detect this. *a_isWritableOnlyByRoot receives true if the file belongs to root and no other user
-// can write to it. a_isWritableOnlyByRoot may be null.
+// Reads a file, or its first a_maxBytes + 1 bytes if the file is larger than a_maxBytes. Returns
+// std::nullopt if the file doesn't exist or can't be read. *a_isWritableOnlyByRoot receives true if
+// the file belongs to root and no other user can write to it.
 std::optional<std::string> OsReadIniFile(const std::string& a_path, size_t a_maxBytes,
                                          bool* a_isWritableOnlyByRoot = nullptr);

@@ -1,5 +1,5 @@
-// The functions of COsInstall, which forward each call to COsInstallImpl, and the functions that
-// return drivers, processes and program groups one by one.
+// The functions of COsInstall, and the functions of COsInstallImpl that return drivers, processes
+// and program groups one by one.
 
 #include "os/file/install/os_cosinstallimpl.h"
 

@@ -60,19 +60,18 @@ struct OsInstallDriverItem {
 
 class COsInstallImpl;
 
-// Finds installed drivers and deletes them. First call UpdateDriverInfo, then GetFirstDriver and
-// GetNextDriver until they return null. To delete a driver, set its deletionFlags and call
-// DeleteDriver. If a_isDryRun is true, the functions don't delete anything, but return the same
-// result as if they had. Use each object on one thread only.
+// Finds installed drivers and deletes them. Call UpdateDriverInfo first. To delete a driver, set
+// its deletionFlags and call DeleteDriver. If a_isDryRun is true, the functions don't delete
+// anything, but continue as if they had. Use each object on one thread only.
 class OS_EXPORT COsInstall {
 public:
     // a_products isn't copied, and must remain valid as long as this object exists.
     explicit COsInstall(const OsFileProductList* a_products);
     ~COsInstall();
 
-    // Searches the computer for installed drivers. Also lists a driver that isn't installed if its
-    // scanner is connected. All pointers that this object has returned before become invalid. If
-    // a_ignoreLogFolders is true, folders below /var are ignored.
+    // Searches for installed drivers, and for connected scanners whose driver isn't installed. All
+    // pointers that this object has returned before become invalid. If a_ignoreLogFolders is true,
+    // folders below /var are ignored.
     EOSSTS UpdateDriverInfo(bool a_ignoreLogFolders);
     OsInstallDriverItem* GetFirstDriver();
     OsInstallDriverItem* GetNextDriver();
@@ -88,15 +87,14 @@ public:
     // a_name (see OsInstallDriverItem). Ignores the case. Returns null if there is no such driver.
     OsInstallDriverItem* FindDriver(const char* a_name);
 
-    // Deletes what the deletionFlags of the driver specify. Does the same for flatbed drivers in
-    // OsInstallDriverItem::models, unless another sheet-fed driver needs them. *a_steps receives a
-    // list of strings that describe the steps. The list ends with a null pointer and is valid until
-    // the next call of a function that deletes something. a_steps may be null.
+    // Deletes what the deletionFlags of the driver specify, also for its flatbed drivers if no
+    // other driver needs them. *a_steps receives descriptions of the steps, with a null pointer at
+    // the end. They are valid until this object deletes something again.
     //
     // Returns OS_STS_FILENOTFOUND if there was nothing to delete (files of SANE don't count), and
-    // OS_STS_INCOMPLETE if a step has failed. Returns OS_STS_BUSY without deleting anything if
-    // programs were using the driver when UpdateDriverInfo was called, and OS_STS_ACCESSDENIED if
-    // the process doesn't run as root.
+    // OS_STS_INCOMPLETE if a step has failed. Deletes nothing and returns OS_STS_BUSY if programs
+    // were using the driver when UpdateDriverInfo was called, or OS_STS_ACCESSDENIED if the process
+    // doesn't run as root.
     EOSSTS DeleteDriver(OsInstallDriverItem* a_driver, bool a_isDryRun,
                         const char* const** a_steps = nullptr);
     // Deletes all flatbed drivers, unless a sheet-fed driver is still installed.

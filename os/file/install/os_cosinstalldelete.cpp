@@ -1,5 +1,5 @@
-// The part of COsInstallImpl that deletes drivers. It runs as root on users' computers. So every
-// step is recorded, and only files that certainly belong to the drivers are deleted.
+// The part of COsInstallImpl that deletes drivers. It runs as root on users' computers, so it must
+// never delete files that may belong to others.
 
 #include "os/file/install/os_cosinstallimpl.h"
 
@@ -94,9 +94,8 @@ namespace {
 constexpr const char* s_brandFolders[] = {"/opt/morva", "/usr/local/lib/twain/morva", "/var/morva"};
 constexpr const char* s_saneList = "/etc/sane.d/dll.conf";
 
-// Combines the results of several steps into one status: OS_STS_INCOMPLETE if a step has failed,
-// otherwise OS_STS_SUCCESS if a step has deleted something, otherwise OS_STS_FILENOTFOUND. A step
-// that finds nothing to delete hasn't failed.
+// Combines the results of several steps into one status. A step that returns OS_STS_FILENOTFOUND
+// has found nothing to delete, but hasn't failed.
 class CombinedStatus {
 public:
     void Add(EOSSTS a_status)
@@ -217,9 +216,8 @@ EOSSTS DeleteProgramGroups(OsDriverDeletion& a_deletion, const OsInstallDriverIt
     return outcome.GetStatus();
 }
 
-// Returns true if this process runs as root. On Windows, returns false for 32-bit programs on a
-// 64-bit system, because they can't access all folders. Windows sets the environment variable
-// PROCESSOR_ARCHITEW6432 for such programs.
+// Returns true if this process runs as root. PROCESSOR_ARCHITEW6432 is set for 32-bit programs on
+// 64-bit Windows, which can't access all folders.
 bool CanDeleteDrivers()
 {
     const char* host = std::getenv("PROCESSOR_ARCHITEW6432");
@@ -358,8 +356,8 @@ EOSSTS COsInstallImpl::DeleteBrandFolders(OsDriverDeletion& a_deletion)
         return ContainsKnownDriver(a_deletion, a_folder, "") || ContainsUnknownDriver(a_folder);
     };
     // Keep the folders of the brand if the caller's product list contains no product of this brand,
-    // because they may belong to other software. Also keep them if a driver remains installed,
-    // because it needs the files that all drivers share in these folders.
+    // because they may belong to other software. Also keep them if a remaining driver needs the
+    // shared files in them.
     if (GetProductsOfBrand().empty() || hasDriver(OsGetDriversFolder())) {
         return OS_STS_FILENOTFOUND;
     }

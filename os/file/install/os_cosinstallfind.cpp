@@ -179,9 +179,8 @@ std::vector<std::string> OsReplaceBrandInPaths(std::span<const char* const> a_pa
         OS_LOG_ERROR("no usable brand...<%s>", brand.c_str());
         return result;
     }
-    // The drivers' own installer uses the brand in lower case. Other companies have their own
-    // installers, which use the original spelling of their brand. So both spellings must be
-    // searched, unless the brand is that of the manufacturer.
+    // The drivers' own installer uses the brand in lower case, but other companies have installers
+    // that keep the original spelling of their brand. So both spellings must be searched.
     std::vector<std::string> names = {OsToLower(brand)};
     if (brand != names.front() && names.front() != s_brandWord) {
         names.push_back(brand);
@@ -229,8 +228,8 @@ EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
     }
     const std::vector<std::string> usbDevices = ReadConnectedHardwareIds();
 
-    // If several statuses apply to a driver, the one that is checked last is stored. For example,
-    // "online" replaces "folder".
+    // If several statuses apply to a driver, the last one is stored. For example, "online" replaces
+    // "folder".
     for (const OsFileProductList* product : GetProductsOfBrand()) {
         OsInstallDriverItem item = CreateDriverItem(*product);
         const std::string folder = OsGetDriversFolder() + '/' + item.name;

@@ -10,7 +10,7 @@
 
 class OsDriverDeletion;
 
-// The implementation of COsInstall. Functions without a comment are described there.
+// The implementation of COsInstall, which describes most of the public functions.
 class COsInstallImpl {
 public:
     static constexpr const char* ms_noImplMessage = "m_posinstallimpl is null...";
@@ -34,10 +34,9 @@ public:
 private:
     // Returns the products in m_products that belong to the configured brand.
     std::vector<const OsFileProductList*> GetProductsOfBrand() const;
-    // Returns true if a_folder contains the driver of a product of the configured brand. If
-    // a_driverKind is "adf" or "flatbed", only searches for drivers of this kind. If a_driverKind
-    // is empty, searches for all drivers. Drivers that a_deletion has deleted in its dry run are
-    // ignored.
+    // Returns true if a_folder contains a driver of the configured brand that is in m_products.
+    // a_driverKind is "adf", "flatbed", or empty for all drivers. Drivers that a_deletion has
+    // deleted in its dry run are ignored.
     bool ContainsKnownDriver(const OsDriverDeletion& a_deletion, const std::string& a_folder,
                              const std::string& a_driverKind) const;
     // Returns true if a_folder contains a driver that isn't in the caller's list of products. This
@@ -68,10 +67,9 @@ private:
 
 std::string OsGetInstallBrand();  // returns the name of the configured brand
 std::string OsGetDriversFolder(); // returns the folder that contains a folder for each driver
-// Returns a_paths with the word "morva" replaced by the name of the configured brand in lower case.
-// If the name contains capital letters, also returns the paths with its original spelling: for the
-// brand "Acme", "/opt/morva" becomes "/opt/acme" and "/opt/Acme". The brand "Morva" only has the
-// paths in lower case. Returns an empty list if the name can't be used in a path.
+// Returns a_paths with the configured brand instead of the word "morva". If the brand is "Acme",
+// for example, "/opt/morva" becomes "/opt/acme" and "/opt/Acme". Returns an empty list if the brand
+// can't be used in a path.
 std::vector<std::string> OsReplaceBrandInPaths(std::span<const char* const> a_paths);
 bool OsEqualsIgnoringCase(const std::string& a_left, const std::string& a_right);
 std::string OsReadFileOrEmpty(const std::string& a_path); // returns an empty string after an error

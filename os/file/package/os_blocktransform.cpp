@@ -1,5 +1,4 @@
-// Sorts the rotations of a block by induced sorting. The time depends only on the length of the
-// block and not on its content.
+// Sorts the rotations of a block by induced sorting, which is fast for any content.
 //
 // A rotation is identified by its start, which is a position in the block. The previous rotation is
 // the one that starts one position earlier, and the next rotation starts one position later. A
@@ -30,15 +29,12 @@
 // The tables for sorting the rotations of one text. Each level of the recursion has its own tables.
 // The start of this file explains the terms.
 struct OsRotationTables {
-    // The high and the low rotations, in groups with the same first symbol.
+    // The high and the low rotations, in groups with the same first symbol. Each group has an
+    // unused element: at its end for high rotations, and at its start for low rotations.
     //
-    // SortRotationsFromValleys writes each rotation to the next free element of a group, even if
-    // the rotation doesn't belong to this group. It then advances the index only if the rotation
-    // does belong there. Otherwise the next rotation overwrites the element. This is faster than a
+    // SortRotationsFromValleys writes a rotation to the next free element of a group even if the
+    // rotation doesn't belong there, and then doesn't advance the index. This is faster than a
     // branch that the processor can't predict.
-    //
-    // A full group needs an unused element for this: a group of high rotations has it at its end,
-    // and a group of low rotations at its start.
     std::vector<uint32_t> highs, highBegin, highEnd;
     std::vector<uint32_t> lows, lowBegin, lowEnd;
 

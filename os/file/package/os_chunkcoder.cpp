@@ -1,9 +1,8 @@
-// The implementation of OsChunkCoder. A block of text is compressed in three steps:
+// The implementation of OsChunkCoder. With OS_FILECOMPRESSION_RUNS, sequences of equal bytes are
+// shortened. With OS_FILECOMPRESSION_TEXT, there are two steps before that:
 // - The Burrows-Wheeler transform rearranges the bytes, so that equal bytes are often adjacent.
 // - Each byte is replaced by the number of different bytes that have occurred since its last
 //   occurrence. This results in many zeros.
-// - Sequences of equal bytes are shortened.
-// For blocks of other files, only the last step is used.
 
 #include "os/file/package/os_chunkcoder.h"
 

@@ -1,6 +1,5 @@
 // The class OsChunkCoder, which compresses and decompresses parts of files. A compressed stream
-// consists of a header and a sequence of blocks. Each block is compressed separately and contains
-// up to 64 KiB of the original data.
+// consists of a header and a sequence of blocks, which are compressed separately.
 
 #pragma once
 
@@ -24,16 +23,15 @@ public:
     // Returns the maximum size of the compressed stream for a_length bytes of data.
     static size_t GetMaxStreamSize(size_t a_length);
 
-    // Compresses all data that a_source provides. a_out must have the size that GetMaxStreamSize
-    // returns. *a_written receives the size of the stream. Returns OS_STS_NOTHING if a_source
-    // provides no data, because a stream can't be empty. Reports each block to a_progress. If
-    // a_progress cancels the compression, *a_written doesn't include the last block.
+    // Compresses all data that a_source provides, and reports each block to a_progress. a_out must
+    // have the size that GetMaxStreamSize returns. *a_written receives the size of the stream.
+    // Returns OS_STS_NOTHING if a_source provides no data.
     EOSSTS CompressChunk(uint8_t* a_out, size_t* a_written, const Source& a_source,
                          EOSFILECOMPRESSION a_method, OsFileProgress& a_progress);
 
     // Decompresses a stream and passes the data to a_target. The stream may come from an untrusted
-    // source: if its structure is invalid, the function returns an error. Other damage isn't
-    // detected, because a stream contains no checksum.
+    // source. Damage is detected only if it makes the structure of the stream invalid, because
+    // there is no checksum.
     EOSSTS Decompress(const Target& a_target, const uint8_t* a_stream, size_t a_length);
 
 private:

@@ -1,6 +1,6 @@
-// Implements COsFile::PackageBegin, PackageAdd and PackageCreate, which create a package from
-// several sources. PackageAdd only lists the files, so that their total size is known when
-// PackageCreate starts to compress them. The files can change or disappear in between.
+// Implements COsFile::PackageBegin, PackageAdd and PackageCreate. PackageAdd only lists the files,
+// so that their total size is known when PackageCreate starts to compress them. The files can
+// change or disappear in between.
 
 #include <algorithm>
 #include <strings.h>
@@ -161,8 +161,8 @@ EOSSTS OsFilePackageData::WriteFolder(OsPackageWriter& a_package, OsPackageEntry
 }
 
 // Returns the content of an INI file with all passwords and other secrets replaced, because users
-// send packages with logs to other people. Returns an empty string if the file contains no secrets
-// and can be added as it is.
+// send packages with logs to other people. Returns an empty string if the file can be added as it
+// is.
 static std::string ReadIniWithoutSecrets(const std::string& a_path)
 {
     std::string text;

@@ -16,8 +16,8 @@ enum EOSFILECOMPRESSION : uint32_t {
 };
 
 // The progress while a package is created or unpacked. All sizes are those of the uncompressed
-// files. Folders are counted like files. While a package is unpacked, totalFiles is always 0, and
-// totalBytes is 0 if it is unknown.
+// files. Folders are counted like files. While a package is unpacked, totalFiles is 0, and
+// totalBytes can be 0.
 struct OsFilePackageProgress {
     uint32_t size = sizeof(OsFilePackageProgress); // size of this structure
     void* argument = nullptr;                      // the a_argument of PackageBegin

@@ -103,8 +103,7 @@ private:
 
     const fs::path m_folder;
     bool m_keepExistingFolder;
-    // The path of the first folder in the package, if this folder already exists. The existing
-    // folder is replaced when everything is unpacked.
+    // The existing folder that will be replaced when everything is unpacked, or an empty string.
     std::string m_replacedFolder;
     OsFileReplacer m_replacer;
     OsFilePackageProgress m_record;

@@ -1,7 +1,7 @@
 // The implementation of OsFileCompressor. After the header of a compressed file, each piece
-// consists of its compressed size (u32) and a stream of OsChunkCoder. A stream needs at least two
-// bytes of data. So smaller files aren't compressed: the piece size in the header is 0, and the
-// only piece contains the original data.
+// consists of its compressed size (u32) and a stream of OsChunkCoder. Files with fewer than two
+// bytes aren't compressed: the piece size in the header is 0, and the only piece contains the
+// original data.
 
 #include "os/file/package/os_filecompressor.h"
 
@@ -20,9 +20,8 @@ constexpr uint32_t s_headerSize = 28;
 constexpr uint32_t s_lengthSize = 4;               // bytes of the number in front of each piece
 constexpr uint32_t s_pieceSize = 32 * 1024 * 1024; // bytes of the original data in a piece
 
-// Returns true if the first 32 bytes of the file are printable ASCII characters or tabs. A line
-// break counts as binary data. A file with fewer than 32 bytes counts as text. This check is
-// necessary because some log files contain binary data.
+// Returns true if the file begins with printable ASCII characters and tabs, or if it has fewer than
+// 32 bytes. This check is necessary because some log files contain binary data.
 bool BeginsWithText(COsFile& a_file)
 {
     // The first bytes aren't checked, because they may be a byte order mark.
@@ -37,8 +36,8 @@ bool BeginsWithText(COsFile& a_file)
 }
 
 // Returns OS_FILECOMPRESSION_TEXT for text files of up to 128 MiB, and OS_FILECOMPRESSION_RUNS for
-// other files. Log files whose path contains "trace_" or "dsp" can be binary. For these files, the
-// content decides, and their size doesn't matter.
+// other files. Log files whose path contains "trace_" or "dsp" can be binary. For these files, only
+// the content decides.
 EOSFILECOMPRESSION ChooseCompressionMethod(COsFile& a_file, uint64_t a_fileSize)
 {
     constexpr std::string_view texts[] = {".hst", ".idp",     ".inf", ".ini", ".list",
@@ -137,8 +136,7 @@ bool OsFileCompressor::EnsureBufferSize(uint64_t a_fileSize)
 }
 
 // Compresses and writes the next piece. The first piece is written together with the header. If
-// another process has truncated the file, corrects header.size. The piece is then shorter, or isn't
-// written if no data remains.
+// another process has truncated the file, corrects header.size.
 EOSSTS OsFileCompressor::CompressPiece(Job* a_job)
 {
     const bool isFirst = a_job->done == 0;
@@ -174,7 +172,6 @@ EOSSTS OsFileCompressor::CompressPiece(Job* a_job)
 }
 
 // Writes the header and the unchanged data of an original file that has no more than one byte.
-// OsChunkCoder can't compress such small files.
 EOSSTS OsFileCompressor::WriteSmallFile(Job* a_job)
 {
     uint8_t bytes[s_headerSize + s_lengthSize + 1];

@@ -12,17 +12,16 @@
 class OsFileCompressor {
 public:
     // Compresses the file a_input, whose position must be 0, and writes the result to the current
-    // position of a_output. *a_written receives the size of the result. Other processes may change
-    // a_input at the same time. Data that they append is ignored. If they truncate the file, only
-    // the remaining data is compressed.
+    // position of a_output. *a_written receives the size of the result. Other processes may append
+    // data to a_input or truncate it at the same time.
     EOSSTS Compress(COsFile& a_output, uint64_t* a_written, COsFile& a_input,
                     EOSFILECOMPRESSION a_method, OsFileProgress& a_progress);
     // Returns true if the last call of Compress failed because a_input could not be read.
     bool HasReadError() const { return m_hasReadError; }
 
     // Decompresses the data at the current position of a_input and writes it to the new file
-    // a_output. *a_written receives the size of this file. On return, the position of a_input is
-    // the end of the compressed data. After an error, a_output is deleted.
+    // a_output. *a_written receives the size of this file. Afterwards, the position of a_input is
+    // the end of the compressed data. After an error, no incomplete file remains.
     EOSSTS Decompress(const char* a_output, uint64_t* a_written, COsFile& a_input,
                       OsFileProgress& a_progress);
 

@@ -8,8 +8,8 @@
 #include "os/file/package/os_cosfilepackage.h"
 
 // Updates a progress record and passes it to the caller's callback. For each file, call BeginFile,
-// SetFileSize, AddBytes for each part, and EndFile. BeginFile, AddBytes and EndFile return the
-// status of the callback. If it isn't OS_STS_SUCCESS, end the operation and return this status.
+// SetFileSize, AddBytes for each part, and EndFile. If one of them returns an error, end the
+// operation and return this error.
 class OsFileProgress {
 public:
     // a_callback may be null. a_record must remain valid as long as this object exists.

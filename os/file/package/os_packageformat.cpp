@@ -1,5 +1,4 @@
-// Reads and writes the headers and entries of packages. All numbers are little-endian, and all
-// strings end with a NUL.
+// Reads and writes the headers and entries of packages. All numbers are little-endian.
 
 #include "os/file/package/os_packageformat.h"
 

@@ -1,6 +1,7 @@
-// The format of packages. A package consists of a header and a sequence of entries. The entry of a
-// file is followed by the compressed content of the file. The entry of a folder comes before the
-// entries of its content, and is usually repeated after them.
+// The format of packages. A package consists of a header and a sequence of entries.
+//
+// The entry of a file is followed by the compressed content of the file. The entry of a folder
+// comes before the entries of its content, and is usually repeated after them.
 
 #pragma once
 
@@ -42,8 +43,7 @@ public:
 
     EOSSTS ReadHeader();
     // Reads the next entry, and moves the position of the package file to the content that follows
-    // the entry. Returns OS_STS_NOTHING at the end of the package, and OS_STS_FAILED if the entry
-    // or its content is incomplete.
+    // the entry. Returns OS_STS_NOTHING at the end of the package.
     EOSSTS ReadNextEntryHeader(OsPackageEntry* a_entry);
 
     const OsPackageHeader& GetHeader() const { return m_header; }

@@ -58,8 +58,8 @@ EOSSTS OsPackageWriter::Append(const char* a_path, std::string* a_firstFolder)
     return status == OS_STS_SUCCESS && size > 0 ? CopyExistingPackage(a_firstFolder) : status;
 }
 
-// Returns true if the entry is complete. An entry is written after its content, so it contains only
-// zeros if the program was killed before that.
+// Returns true if the entry is complete. A program that was killed may have left zeros instead of
+// an entry.
 static bool IsCompleteEntry(const OsPackageEntry& a_entry)
 {
     return a_entry.type == OS_FILETYPE_FILE || a_entry.type == OS_FILETYPE_FOLDER;
@@ -90,8 +90,7 @@ EOSSTS OsPackageWriter::CopyExistingPackage(std::string* a_firstFolder)
     }
     m_endOffset = status == OS_STS_NOTHING ? reader.GetSize() : reader.GetEntryOffset();
     if (status != OS_STS_NOTHING) {
-        // The last entry is incomplete, because the program that wrote it was killed. The next
-        // entry overwrites it.
+        // The last entry is incomplete. The next entry overwrites it.
         OS_LOG_ERROR("Corrupt package file...%s", old.c_str());
     }
     return OS_STS_SUCCESS;

@@ -9,19 +9,17 @@
 #include "os/file/package/os_packageformat.h"
 
 // Creates a package, which is an archive of files, or adds files to an existing package. Call
-// Create or Append, then Add and AddFile, then Finish. Everything is written to a temporary file,
-// which replaces the old package in Finish. If Finish fails or isn't called, the old package isn't
-// changed.
+// Create or Append, then Add and AddFile, then Finish. Until Finish succeeds, an existing package
+// isn't changed.
 class OsPackageWriter {
 public:
     ~OsPackageWriter();
 
     // Starts a new package. Finish will replace an existing file with this path.
     EOSSTS Create(const char* a_path);
-    // Starts to add files to an existing package. If the file doesn't exist or is empty, starts a
-    // new package. *a_firstFolder receives the path of the first folder in the existing package.
-    // Locks the package, so that other processes can't add to it until this object is destroyed.
-    // Waits up to 10 minutes for the lock.
+    // Starts to add files to an existing package, or starts a new package if there is none.
+    // *a_firstFolder receives the path of the first folder in the existing package. Waits up to 10
+    // minutes while another process adds files to the package.
     EOSSTS Append(const char* a_path, std::string* a_firstFolder);
     bool IsNewPackage() const { return m_isNew; } // returns false if Append has found a package
     // Returns true if a_path leads to the package file or to its temporary file. Callers use this
@@ -57,9 +55,9 @@ private:
     OsFileCompressor m_compressor;
 };
 
-// Returns the name that a folder gets in a package. If the path of the folder was specified with a
-// slash at its end, a_folder.name is empty, and so is the result. In this case, only the content of
-// the folder is added to the package.
+// Returns the name that a folder gets in a package. The result is empty if the path of the folder
+// was specified with a slash at its end. In this case, only the content of the folder is added to
+// the package.
 std::string OsGetFolderNameInPackage(const OsFileProperties& a_folder);
 
 // Returns true if the path a_path is short enough for an entry. Otherwise logs an error and returns
@@ -71,10 +69,10 @@ bool OsIsValidPathInPackage(const std::string& a_path);
 // those in folders of profiles.
 bool OsIsExcludedFromPackage(const OsFileProperties& a_file, bool a_includeImages);
 
-// Opens a file that will be added to a package. If the file can't be opened, opens a temporary file
-// with an error message instead, so that the other files can still be packaged.
+// Opens a file that will be added to a package. If this isn't possible, opens a temporary file with
+// an error message instead, so that the other files can still be packaged.
 EOSSTS OsOpenFileForPackage(COsFile* a_file, const std::string& a_path);
-// Creates a temporary file with the content a_text and opens it as a_file. Use this to add a text
-// to a package (OsPackageWriter::AddFile) instead of the content of an existing file. The temporary
-// file is deleted when a_file is closed.
+// Creates a temporary file with the content a_text and opens it as a_file, so that
+// OsPackageWriter::AddFile can add the text to a package. The file is deleted when a_file is
+// closed.
 EOSSTS OsCreateTemporaryTextFile(COsFile* a_file, std::string_view a_text);

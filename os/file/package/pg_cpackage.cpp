@@ -82,9 +82,9 @@ EPGSTS CPackageImpl::OpenFile(const char* a_path)
     return PG_STS_SUCCESS;
 }
 
-// Sets the version, model and type of the package from the path of its script. The build stores
-// scripts in folders of the form drive\version\model\type\name.script. Values in the script itself
-// will replace these values.
+// Sets the version, model and type of the package from the path of its script, which usually has
+// the form drive\version\model\type\name.script. Values in the script itself will replace these
+// values.
 void CPackageImpl::SetPropertiesFromScriptPath(const std::string& a_scriptPath)
 {
     std::vector<std::string> parts;

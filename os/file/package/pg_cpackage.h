@@ -37,10 +37,11 @@ enum EPGDESTINATION : uint32_t {
 
 class CPackageImpl;
 
-// Creates and reads packages of files for a scanner, such as color tables and firmware. To create a
-// package, call OpenScript, then Pack. To use a package, call OpenPackage. Then Get returns its
-// properties, Unpack extracts its files, and GetPacket reads the files for one destination in
-// parts. After a failure, Get(PG_FIELD_LASTERROR) returns a message.
+// Creates and reads packages of files for a scanner.
+//
+// To create a package, call OpenScript, then Pack. To use a package, call OpenPackage. Then Get
+// returns its properties, Unpack extracts its files, and GetPacket reads the files for one
+// destination in parts. After a failure, Get(PG_FIELD_LASTERROR) returns a message.
 class OS_EXPORT CPackage {
 public:
     CPackage();
@@ -70,8 +71,10 @@ public:
 
     // Reads the next part of the files for a_destination. Call this function until *a_percent is
     // 100. *a_read receives the number of bytes. *a_fileDone is 1 if the part is the last one of a
-    // file, otherwise 0. To cancel, call the function with a_size 0. The next call then starts
-    // again with the first file.
+    // file, otherwise 0.
+    //
+    // To cancel, call the function with a_size 0. The next call then starts again with the first
+    // file.
     EPGSTS GetPacket(unsigned char* a_buffer, int a_size, int* a_read, int* a_percent,
                      unsigned char* a_fileDone, EPGDESTINATION a_destination);
 

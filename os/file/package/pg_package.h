@@ -1,6 +1,5 @@
-// The content and the file format of the packages of CPackage. The description of a package is read
-// from a script when the package is created, and from the table in the package file when it is
-// used.
+// The content and the file format of the packages of CPackage. The description of a package comes
+// from a script when the package is created, and later from the package file.
 
 #pragma once
 

@@ -8,8 +8,7 @@
 namespace {
 
 // A range of model numbers, including the first and the last one. In packages for these models,
-// each file contains a tag of 16 bytes, which identifies the file. Pack copies the tag to the table
-// of the package.
+// each file contains a tag of 16 bytes, which Pack copies to the table of the package.
 struct ModelRange {
     uint32_t first;
     uint32_t last;

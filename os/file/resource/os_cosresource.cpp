@@ -50,9 +50,8 @@ private:
     std::optional<std::vector<OsResource>> m_remainingResources; // what FindNext will return
 };
 
-// Returns a mapping of this library in memory. Several resources of this library are usually read
-// one after the other, so the mapping is kept for later calls. If the library file has been
-// replaced, the new file is mapped.
+// Returns a mapping of this library in memory, and keeps it for later calls. If the library file
+// has been replaced, the new file is mapped.
 static std::shared_ptr<const OsMappedFile> MapThisLibrary(const std::string& a_path)
 {
     static OsMutex s_lock;

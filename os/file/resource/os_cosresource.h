@@ -37,9 +37,9 @@ public:
     std::string_view GetText() const; // valid until Close; without a byte-order mark
     void Close();
 
-    // List the names of the resources in a file. Call FindFirst, then FindNext, until one of them
-    // returns OS_STS_NOTHING. If a name doesn't fit into the buffer, both functions return
-    // OS_STS_NOROOM, and the next FindNext returns the same name.
+    // List the names of the resources in a file. Call FindFirst, then FindNext until the result is
+    // OS_STS_NOTHING. If a name doesn't fit into the buffer, the result is OS_STS_NOROOM, and the
+    // next FindNext returns the same name.
     EOSSTS FindFirst(const char* a_file, char* a_name, size_t a_size);
     EOSSTS FindNext(char* a_name, size_t a_size);
     void FindClose();
@@ -52,8 +52,10 @@ public:
     static EOSSTS GetVersionInfo(const char* a_file, char* a_buffer, size_t a_size,
                                  bool a_reserved);
     // If a_read is true, copies the resource to a_data, and its size to *a_outSize. Returns
-    // OS_STS_NOROOM if the resource is larger than a_size. If a_read is false, adds or replaces the
-    // resource with the a_size bytes at a_data, or deletes the resource if a_size is 0.
+    // OS_STS_NOROOM if the resource is larger than a_size.
+    //
+    // If a_read is false, adds or replaces the resource with the a_size bytes at a_data, or deletes
+    // the resource if a_size is 0.
     static EOSSTS Update(const char* a_file, const char* a_name, EOSRESOURCETYPE a_type,
                          size_t a_size, void* a_data, bool a_read, size_t* a_outSize);
     // Writes the content of a resource to the file a_output.

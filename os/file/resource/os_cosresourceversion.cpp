@@ -36,8 +36,8 @@ try {
 }
 OS_CATCH(OS_STS_FAILED)
 
-// Runs a program with an option and the path of a file, and searches its output for a_word. Returns
-// true if the word is found. *a_rest then receives the rest of the line after this word.
+// Runs a program with an option and the path of a file. If the output contains a_word, returns
+// true, and *a_rest receives the rest of the line after a_word.
 static bool FindInProgramOutput(const char* a_program, const char* a_option,
                                 const std::string& a_path, const char* a_word, std::string* a_rest)
 {

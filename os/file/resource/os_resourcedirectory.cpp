@@ -1,6 +1,5 @@
-// Reads and writes the directory of resources in a library file. The build also uses this file in a
-// tool that appends the resources to the library. That tool is built without the library, so this
-// file must not need any other .cpp file.
+// Reads and writes the directory of resources in a library file. This file must not need any other
+// .cpp file, because the build also uses it in a tool that appends the resources to the library.
 
 #include "os/file/resource/os_resourcedirectory.h"
 

@@ -15,9 +15,9 @@ struct OsResource {
     std::string_view data;
 };
 
-// The resources of a library file. To change them, call Read, then Set, then Write. This object
-// doesn't copy any data. So the strings that are passed to Read and Set must remain valid as long
-// as this object is used.
+// The resources of a library file. To change them, call Read, then Set, then Write. The file
+// content and the data that are passed to Read and Set aren't copied, so they must remain valid as
+// long as this object is used.
 struct OsResourceDirectory {
     std::string_view image; // the content of the file without its resources
     std::vector<OsResource> resources;
