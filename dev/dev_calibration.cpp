@@ -70,8 +70,8 @@ bool DevCalibration::SleepAllowingTasks(int a_durationMs) const
     return true;
 }
 
-// Waits up to 10 seconds until the calibration sheet is in the feeder, because the user may have to
-// walk to the scanner first.
+// If the calibration sheet is missing, may wait up to 10 seconds for it, because the user may have
+// to walk to the scanner first.
 EDEVSTS DevCalibration::WaitForSheet()
 {
     constexpr seconds timeout(10);

@@ -14,8 +14,8 @@
 class CDevScan;
 
 // Calibrates a scanner. Call Begin, then Run, then poll GetStatus until it no longer returns
-// DEV_STS_BUSY, then call End. The setting DB_ID_CALIBRATIONTYPE selects the calibration. Each step
-// fails if the scanner is offline.
+// DEV_STS_BUSY, then call End. The setting DB_ID_CALIBRATIONTYPE selects the calibration. Begin,
+// Run and End fail if the scanner is offline.
 //
 // Only one thread at a time may call Begin and Run. Any thread may call the other functions. End
 // and Stop may be called with the driver's task lock held: the calibration thread never acquires
@@ -30,8 +30,8 @@ public:
     DevCalibration(const DevCalibration&) = delete;
     DevCalibration& operator=(const DevCalibration&) = delete;
 
-    // Prepares the scanner for the calibration. If the feeder is empty, waits up to 10 seconds for
-    // the calibration sheet, and fails if none is inserted.
+    // Prepares the scanner for the calibration. May wait up to 10 seconds for the calibration
+    // sheet, and fails if none is inserted.
     //
     // Returns DEV_STS_BUSY if a calibration is running. Don't call End in this case, because it
     // would stop that calibration. After any other failure, you can call End to close the message
@@ -53,8 +53,7 @@ public:
     EDEVSTS GetStatus() const { return m_status; }
     void SetStatus(EDEVSTS a_status) { m_status.store(a_status); }
 
-    // Stops the calibration thread like End, but sends nothing to the scanner. CDev calls this when
-    // a session ends, so that the thread no longer uses the device library. Otherwise, call End.
+    // Only stops the calibration thread. CDev calls this when a session ends. Otherwise, call End.
     void Stop();
 
 private:

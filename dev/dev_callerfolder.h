@@ -4,9 +4,9 @@
 
 #include <string>
 
-// Returns the folder for files that the driver writes for the front end, such as logs and encrypted
-// pages. Processes can share the default log folder, so each process has a subfolder there. If the
-// front end has configured its own log folder, that folder is returned.
+// Returns the folder for files that the driver writes for the front end, such as encrypted pages.
+// This is the log folder that the front end has configured, or this process's own subfolder of the
+// default log folder.
 std::string DevFrontEndFolderPath();
 // Returns the path of the file a_fileName in DevFrontEndFolderPath(), and creates the folder if
 // necessary.

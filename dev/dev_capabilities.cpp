@@ -15,29 +15,27 @@ namespace {
 
 constexpr unsigned GetStateBits(auto... a_states) { return ((1u << a_states) | ...); }
 
-// Sets of database states (EDBSTATE). Each ExchangeRule has such a set. While one of these states
-// is active, the value of the setting isn't exchanged with the device.
+// Sets of database states (EDBSTATE). While a state in the set of an ExchangeRule is active, the
+// value of the setting isn't exchanged with the device.
 
-// While values from the device are being stored, no values are exchanged.
+// Values from the device are being stored, or settings are being reset.
 constexpr unsigned s_blockingAll = GetStateBits(DB_STATE_DEVICEEXCHANGE);
-// Values also aren't sent to the device while a profile is being loaded, or while a message of the
-// settings window is being processed.
+// Like s_blockingAll. Also: a profile is being loaded, or a message of the settings window is being
+// processed.
 constexpr unsigned s_blockingWrite = s_blockingAll | GetStateBits(DB_STATE_PROFILE, DB_STATE_UI);
-// Values also aren't read from the device in diagnostic mode, or while the settings window sets
-// values.
+// Like s_blockingAll. Also: the settings window has started diagnostic mode, or sets values.
 constexpr unsigned s_blockingRead =
     s_blockingAll | GetStateBits(DB_STATE_DIAGNOSTICS, DB_STATE_UISET);
-// The image address also isn't read while the settings window reads values.
+// Like s_blockingRead. Also: the settings window reads values.
 constexpr unsigned s_blockingAddressRead = s_blockingRead | GetStateBits(DB_STATE_UIREPORT);
-// The document and sheet counters also aren't read while the scan setup is sent, or while a command
-// sets values.
+// Like s_blockingAddressRead. Also: the scan setup is being sent, or a command sets values.
 constexpr unsigned s_blockingCounterRead = s_blockingAddressRead | GetStateBits(DB_STATE_SETUP);
 
 // When the value of a setting may be exchanged with the device.
 enum ExchangeCondition : unsigned char {
     ALWAYS,      // even if the scanner is offline
     ONLINE,      // if the scanner is online
-    IDLE,        // if the scanner is online, and no scan or preview is running
+    IDLE,        // if the scanner is online, no scan is running, and preview mode is off
     DIAGNOSTICS, // like IDLE, but only in diagnostic mode
 };
 // The device with which the value is exchanged.
@@ -211,8 +209,8 @@ void DevScannerSettings::RetryReadSheetCounters()
         return;
     }
     bool isComplete = m_parts.events.IsOnline();
-    // Reads one of the settings below, which queries the scanner. isComplete remains true only if
-    // the scanner has reported all of them.
+    // Reads one of the settings below, usually from the scanner. isComplete becomes false if the
+    // query fails.
     const auto read = [&](const auto& a_read) {
         m_status.store(DEV_STS_SUCCESS);
         const auto value = a_read();

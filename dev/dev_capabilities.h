@@ -14,9 +14,8 @@
 
 class CDevScan;
 
-// Connects the database with the settings whose values are stored in the scanner, such as its
-// serial number. When such a setting is read, its value is queried from the device. When the
-// setting is changed, the new value is sent to the device.
+// Exchanges the values of settings that are stored in the scanner, such as its serial number,
+// between the database and the device.
 class DevScannerSettings {
 public:
     DevScannerSettings(const DevSessionParts& a_parts, CDevScan& a_scan)
@@ -27,13 +26,11 @@ public:
     DevScannerSettings(const DevScannerSettings&) = delete;
     DevScannerSettings& operator=(const DevScannerSettings&) = delete;
 
-    // Registers a callback with the database for each setting that is stored in the scanner. From
-    // then on, the database reads these settings from the device and sends changes to it. Call this
-    // as soon as the scanner's model is known. Further calls do nothing.
+    // Lets the database exchange the values of these settings with the device. Call this as soon as
+    // the scanner's model is known. Further calls do nothing.
     void RegisterSettingCallbacks();
-    // Returns the result of the last callback that exchanged the value of certain settings with the
-    // device, such as the serial number (ExchangeRule::isStatusStored). The settings window uses
-    // this to detect that a new serial number couldn't be stored.
+    // Returns the result of the last exchange with the device. Only some settings are taken into
+    // account, such as the serial number (ExchangeRule::isStatusStored).
     EDEVSTS GetStatus() const { return m_status; }
 
     // Reads the document and sheet counters from the scanner, which counts by itself. Call this
@@ -64,7 +61,7 @@ private:
     bool IsExchangeAllowed(const ExchangeRule& a_rule) const;
 
     // The functions in the table ExchangeRule::ms_rules. Most of them read the value of a_setting
-    // from the device a_device or send the value to it. They return the device's status.
+    // from the device a_device or send the value to it.
     EDEVSTS GetConfig(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS SetConfig(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS SendSettingToAllDevices(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
@@ -81,8 +78,8 @@ private:
     CDevScan& m_scan;
     std::vector<SettingCallback> m_callbacks; // the callbacks that are registered with the database
     std::atomic<EDEVSTS> m_status = DEV_STS_SUCCESS;
-    // The values that the counters had in the database when ReadSheetCounters failed to read them
-    // from the scanner, otherwise empty. If the database contains other values later, the counters
-    // were set since then, and RetryReadSheetCounters doesn't replace them.
+    // The values that the counters had in the database when they couldn't be read from the scanner,
+    // otherwise empty. RetryReadSheetCounters doesn't replace counters that have changed since
+    // then.
     std::optional<std::array<int, 2>> m_countersAtFailure;
 };

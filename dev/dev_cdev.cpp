@@ -65,8 +65,8 @@ const char* CDev::GetLexiconStatus(EDEVSTS a_status)
 }
 
 // Stops the threads of calibrations, diagnostics and log packages, which may call a device library.
-// Call this before the session ends and before the libraries are unloaded. Doesn't stop the scan
-// thread: callers end the scan first.
+// Call this before the session ends and before the libraries are unloaded. The scan thread
+// continues to run.
 void CDev::StopThreads()
 {
     m_calibration->Stop();

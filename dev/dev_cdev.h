@@ -29,31 +29,26 @@ struct DevSessionParts;
 // Callbacks with which the device session calls the driver. Each may be empty. They are never
 // called on a library thread.
 struct DevDriverCallbacks {
-    // Continues a scan on the flatbed. Called if the scan may use either the feeder or the flatbed,
-    // has begun in the feeder, and has found the feeder empty.
+    // Continues a scan on the flatbed, after the scan has found the feeder empty.
     std::function<void()> continueOnFlatbed = {};
     // Called when devices have been connected or disconnected. a_list is an XML text that contains
     // a <pnpchange> element with these devices.
     std::function<void(const std::string& a_list)> notifyPnpChange = {};
     // Called with each record (DevScanRecord) that the scan thread creates, before
-    // CDevScan::GetOutput can return it. a_text is the report of an image or of a question to the
-    // user. It is empty for records that only have a status, such as the end of a sheet.
+    // CDevScan::GetOutput can return it. If the callback returns true, GetOutput doesn't return the
+    // record.
     //
-    // a_deviceText is only set if the user has to decide what happens to the sheet (<useraction>).
-    // It is then the report of the device library, while a_text can be the report of an image that
-    // the imaging component has created.
-    //
-    // Returns true if the callback has processed the record. In this case, GetOutput doesn't return
-    // the record.
+    // a_text is the report of an image or of a question to the user, or empty. If the user has to
+    // decide what happens to the sheet (<useraction>), a_deviceText is the report of the device
+    // library. Otherwise, a_deviceText is empty.
     std::function<bool(EDEVSTS a_status, const char* a_text, const char* a_deviceText)>
         processRecord = {};
-    // Waits for a_milliseconds between two queries of the scanner. If a command of the settings
-    // window calls this function, other tasks can use the driver during the wait. Returns false if
-    // such a command should end, because the window's program has ended.
+    // Waits for a_milliseconds. If a command of the settings window calls this function, other
+    // tasks can use the driver during the wait. Returns false if the command should end, because
+    // the window's program has ended.
     std::function<bool(int a_milliseconds)> sleepAllowingTasks = {};
-    // Shows a message to the user and returns immediately. a_text is the text of messages that have
-    // no fixed text, otherwise null. a_value is the time that some messages show, such as the
-    // remaining seconds (see EDEVMSG), otherwise 0.
+    // Shows a message to the user and returns immediately. a_text is null, except for messages
+    // without a fixed text. a_value is 0, except for messages that show a time (see EDEVMSG).
     std::function<void(EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text, int a_value)>
         showMessage = {};
 };
@@ -62,7 +57,7 @@ struct DevDriverCallbacks {
 // answer to a question of the scanner if it returns DEV_STS_USERINPUT.
 struct DevScanOutput {
     std::string text; // the content of the image's <reportimage> element, or the user's answer
-    // imageCount and sheetCount continue from one scan to the next (DevImageNumbers).
+    // imageCount and sheetCount usually continue from one scan to the next (DevImageNumbers).
     int imageCount = 0;      // number of the image
     int sheetCount = 0;      // number of its sheet
     int sheetImageCount = 0; // number of the image on its sheet
@@ -71,10 +66,11 @@ struct DevScanOutput {
 // The device session: opens the scanner's device libraries and imaging components, sends them
 // tasks, and runs scans.
 //
-// Callers must hold the driver's task lock. There are two exceptions. The functions that return a
-// part of this object, such as Scan(), may be called by any thread at any time. GetLog, ClearLog,
-// DownloadBegin, DownloadRun and DownloadEnd may also be called without the lock, because they can
-// take long. The functions of the parts need the lock, too, unless their class says otherwise.
+// Hold the driver's task lock when you call these functions or those of a part, such as Scan(),
+// unless the class of the part says otherwise.
+//
+// The lock isn't necessary to get a reference to a part. It also isn't necessary for GetLog,
+// ClearLog, DownloadBegin, DownloadRun and DownloadEnd, because they can take long.
 class CDev {
 public:
     // a_driver may be omitted if no driver is open, for example to create log packages.
@@ -105,14 +101,14 @@ public:
     CDevData* GetDevData() { return m_data.get(); }
     CDatabase& Database() { return m_database; }
 
-    // Processes the changes that device libraries have reported since the last call, such as a lost
-    // connection, and updates the database. The driver calls this at the start of each task. It
-    // also calls this when the front end fetches events, unless another task is running.
+    // Updates the database with the changes that device libraries have reported since the last
+    // call, such as a lost connection. The driver calls this at the start of each task, and if
+    // possible when the front end fetches events.
     void ApplyReportedChanges();
 
-    // Starts a session with the scanner. If the feeder or the flatbed is offline, neither can scan
-    // until DEV_EVENT_OPENCOMPLETE is queued. The result is then DEV_STS_NOTCOMPLETE, or
-    // DEV_STS_SUCCESS if the feeder is online and only the flatbed is offline.
+    // Starts a session with the scanner. Returns DEV_STS_NOTCOMPLETE if the feeder is offline, and
+    // DEV_STS_SUCCESS if only the flatbed is offline. In both cases, no device can scan until
+    // DEV_EVENT_OPENCOMPLETE is queued.
     EDEVSTS SessionBegin();
     // Ends the session and releases the scanner lock. The device libraries keep their own sessions
     // until the next call of SessionBegin or InterfaceClose.
@@ -123,8 +119,8 @@ public:
 
     // Defined in dev_cdevresource.cpp.
 
-    // ResourceLock locks the scanner for a single command. Locks are counted: call ResourceUnlock
-    // once for each of them.
+    // ResourceLock locks the scanner until ResourceUnlock is called. Locks are counted: call
+    // ResourceUnlock once for each of them.
     EDEVSTS ResourceLock();
     void ResourceUnlock();
     // ResourceBegin locks the scanner and the imaging components for a complete scan, until
@@ -138,8 +134,8 @@ public:
     // Defined in dev_cdevsetup.cpp.
 
     // Sends the settings to the scanner, which is required before each scan. If a_isConfigOnly is
-    // true, sends only machine settings, such as the feeder's mode, and no settings for images. If
-    // a_isFlatbed is true, the flatbed is set up, regardless of the paper source in the settings.
+    // true, sends only machine settings. If a_isFlatbed is true, sets up the flatbed, regardless of
+    // the paper source in the settings.
     EDEVSTS SetAttributes(bool a_isConfigOnly, bool a_isFlatbed);
     // Reads the document and sheet counters from the scanner. CDevScan::End calls this.
     void ReadSheetCounters();
@@ -160,9 +156,9 @@ public:
     EDEVSTS GetConfig(EDBID_FIRMWARE a_device, EDBID a_id);
     // Reads the list of detected cartridges from the device into the database.
     EDEVSTS GetCartridgeDetected();
-    // SetupBegin and SetupEnd carry out the front end's commands <setupbegin> and <setupend>.
-    // Between these, the front end sends settings to the devices itself. a_isForScan is true if the
-    // settings are for the next scan, and false if they only configure the scanner.
+    // SetupBegin and SetupEnd carry out the commands <setupbegin> and <setupend>. Between these,
+    // the front end itself sends settings to the devices. a_isForScan is false if the settings only
+    // configure the scanner.
     EDEVSTS SetupBegin(bool a_isForScan);
     void SetupEnd(bool a_isCancelled);
     // Sends the front end's rules for sorting sheets to the scanner.
@@ -174,7 +170,7 @@ public:
     // Returns the number of the button that was pressed on the operator panel. Returns 0 if no
     // button was pressed, or if the scanner can't be queried.
     int GetOcpButton();
-    // Returns the meters of consumables in a_xml, which is empty if the scanner has none.
+    // Returns the meters of consumables in a_xml, which stays empty if the scanner reports none.
     EDEVSTS GetConsumableMeters(std::string* a_xml);
     EDEVSTS SetConsumableMeter(const char* a_xml);
     EDEVSTS ResetConsumableMeter(const char* a_xml);
@@ -185,10 +181,9 @@ public:
     // Sets whether the driver's copy of the scanner's meters is out of date and must be read again.
     // Returns the previous value.
     bool SetUpdateMeters(bool a_isUpdateNeeded);
-    // To load new firmware into the scanner, call DownloadBegin, DownloadRun and DownloadEnd.
-    // DownloadBegin only announces the data to the scanner: a_size bytes of a_file, starting at
-    // a_offset. After DownloadBegin has succeeded, DownloadEnd must follow, even if DownloadRun
-    // fails.
+    // To load new firmware into the scanner, call DownloadBegin, DownloadRun and DownloadEnd. If
+    // DownloadBegin has succeeded, call DownloadEnd even if DownloadRun fails. The firmware
+    // consists of a_size bytes of a_file, starting at a_offset.
     EDEVSTS DownloadBegin(const char* a_file, unsigned a_size, unsigned a_offset);
     EDEVSTS DownloadRun();
     EDEVSTS DownloadEnd();
@@ -198,27 +193,27 @@ public:
     // Gets the log that a_log->kind and a_log->part select. If a_isWrittenToFile is true, a log
     // that the driver generates is also written to a file.
     EDEVSTS GetLog(DeviceLog* a_log, bool a_isWrittenToFile);
-    // Generates a log about the scanner and its software, also while the scanner is offline.
+    // Generates a log about the scanner and its software, even if the scanner is offline.
     // a_log->kind must be DB_ID_LOG_ENUM_ABOUT, _INFO, _EOL or _GENERAL_XML. If a_isWrittenToFile
-    // is true, also writes the log to a file that is named after a_log->type.
+    // is true, also writes the log to a file.
     EDEVSTS GetVersionInfo(DeviceLog* a_log, bool a_isWrittenToFile);
-    // Clears the log with the keyword a_type, such as "activity". If a_type names a debug log,
-    // clears all debug logs: those of the driver, the device library and the imaging component.
+    // Clears the log with the keyword a_type, such as "activity". The debug logs of the driver, the
+    // device library and the imaging component are cleared together.
     EDEVSTS ClearLog(const std::string& a_type);
-    // Saves the scanner's logs in a file, then resets the scanner to its state at delivery
-    // (dev_cdevreset.cpp). If this fails, Messages().GetLastError() returns a text for the user.
+    // Saves the scanner's logs in a file, then resets the scanner. For some models, this only
+    // clears the scanner's log and meters. On failure, Messages().GetLastError() returns a text for
+    // the user.
     EDEVSTS ResetScanner();
 
-    // EcdoCustomBegin changes the settings for a scan from which the scanner learns a custom color,
-    // a color that it can then remove from images. EcdoCustomEnd applies the current profile again.
-    // Changes that weren't saved in this profile are lost.
+    // EcdoCustomBegin prepares the settings for a scan from which the scanner learns a custom
+    // color. EcdoCustomEnd applies the current profile again, so changes that weren't saved in this
+    // profile are lost.
     void EcdoCustomBegin();
     void EcdoCustomEnd();
 
     // Returns the keyword for a_status in replies to the front end.
     static const char* GetLexiconStatus(EDEVSTS a_status);
-    // Returns the result of the last database callback that read a setting such as the serial
-    // number from the device, or changed it there. See DevScannerSettings::GetStatus.
+    // See DevScannerSettings::GetStatus.
     EDEVSTS GetDeviceStatusCallback();
 
 private:
@@ -267,13 +262,13 @@ private:
 
     EDEVDRIVER m_interface = DEV_DRIVER_CALLER;
     EDBID_FIRMWARE m_mainDevice = DB_ID_FIRMWARE_ENUM_ADF; // the device that every session needs
-    // The model folder of a flatbed that couldn't be opened. The next session tries to open the
-    // flatbed again.
+    // The model folder of a flatbed that was disabled after a failure. The next session tries to
+    // open the flatbed again.
     std::string m_disabledFlatbedFolder;
     // True if the device is a flatbed that a driver of the operating system controls. SessionBegin
     // then doesn't open the device, but only adds it to the device list (m_deviceListEntry).
     bool m_isOnlyInDeviceList = false;
     // Keeps the device in the device list (pnp.list) until the pointer is reset.
     OsPtr<COsUsb> m_deviceListEntry;
-    bool m_isSessionIncomplete = false; // the session has begun, but its device isn't online yet
+    bool m_isSessionIncomplete = false; // the session has begun, but a device isn't online yet
 };

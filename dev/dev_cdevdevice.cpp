@@ -98,11 +98,10 @@ EDEVSTS CDevDevice::Load(EDBID_FIRMWARE a_device)
 }
 
 // Loads the library of a device. If a_isExclusive is true, and another driver in this process
-// already uses the library, returns DEV_STS_BUSY. The two drivers would otherwise share one
-// instance of the library, which can only control one device.
+// already uses the library, returns DEV_STS_BUSY, because the library can only control one device.
 //
-// A library that is already loaded isn't necessarily in use, because many libraries are never
-// unloaded. So each driver sets an environment variable while it uses a library.
+// Each driver sets an environment variable while it uses a library. A loaded library isn't
+// necessarily in use, because many libraries are never unloaded.
 EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_modelFolder,
                              bool a_isExclusive)
 {
@@ -330,17 +329,17 @@ EDEVSTS CDevDevice::BeginOperationInAllDevices(const Task& a_beginTask, const Ta
     return status;
 }
 
-// Sends a command to all devices whose libraries are loaded, the flatbed first. The command must be
-// one that releases a lock. Returns false if a device may not have processed the command, because
-// it was busy or memory was insufficient.
+// Sends a command that releases a lock to all devices whose libraries are loaded, the flatbed
+// first. Returns false if a device may not have processed the command, because it was busy or
+// memory was insufficient.
 bool CDevDevice::SendToAllDevices(const char* a_command)
 {
     const OsMemoryShortageDetector shortage;
     bool isTold = true;
     for (const EDBID_FIRMWARE part : {DB_ID_FIRMWARE_ENUM_FLATBED, DB_ID_FIRMWARE_ENUM_ADF}) {
         if (IsLibraryLoaded(part)) {
-            // Only "busy" counts as a failure. After any other error, the device is treated as
-            // disconnected. It then holds no locks that the command would have to release.
+            // Ignore errors other than "busy". After such an error, the device is assumed to be
+            // disconnected and to hold no lock.
             const EDEVSTS status =
                 OsCatchExceptions([&] { return SendCommand(part, a_command); }, DEV_STS_FAIL);
             isTold = isTold && status != DEV_STS_BUSY;
@@ -412,8 +411,7 @@ void CDevDevice::ResourceEnd()
     if (m_scanLockState != DevStartedState::NO) {
         for (const EDBID_FIRMWARE part : s_devices) {
             if (!m_libraries[part].isScanAnnounced) {
-                // Ends a scan that is still open in the device because an earlier <scanend> has
-                // failed. Does nothing if there is no such scan.
+                // Ends a scan that may still be open in the device after an earlier failure.
                 std::ignore = ScanEnd(part);
             }
         }

@@ -21,15 +21,12 @@ class COsThread;
 class COsXmlTask;
 struct DeviceLog;
 
-// Sends tasks to the scanner's device libraries and stores their replies in the database. A device
-// library controls the scanners of one model. Tasks and replies are XML texts. A scanner has one
-// library for its main device, usually a feeder. If a flatbed is connected to the scanner, the
-// flatbed has its own library.
+// Sends tasks to the scanner's device libraries and stores the data in their replies. Tasks and
+// replies are XML texts. A flatbed that is connected to the scanner has its own library.
 //
-// Any thread may send a task. Each library has a lock, so it processes one task at a time. A thread
-// that has waited 30 seconds for this lock gets DEV_STS_BUSY. A reply is stored in the database
-// only after the library's lock is released, so a thread never waits for the database while it
-// blocks a library.
+// Any thread may send a task. Each library processes one task at a time. A thread that has waited
+// 30 seconds for a library gets DEV_STS_BUSY. The library isn't locked while its reply is stored in
+// the database.
 //
 // a_device selects the device: DB_ID_FIRMWARE_ENUM_ADF for the feeder, or
 // DB_ID_FIRMWARE_ENUM_FLATBED.
@@ -44,9 +41,8 @@ public:
     }
     ~CDevDevice();
 
-    // Call this when the process ends while threads may still be running. From then on, a thread
-    // that calls a device library is blocked forever. Waits up to 3 seconds for calls that have
-    // already begun.
+    // Call this when the process ends while threads may still be running. From then on, calls of
+    // device libraries block forever. Waits up to 3 seconds for calls that have already begun.
     static void BlockLibraryCalls();
 
     EDEVSTS Load(EDBID_FIRMWARE a_device);
@@ -54,10 +50,9 @@ public:
     void Unload(EDBID_FIRMWARE a_device);
     bool IsLibraryLoaded(EDBID_FIRMWARE a_device) const { return m_libraries[a_device].isLoaded; }
     bool IsAnyLibraryLoaded() const;
-    // Ends a thread that may be in a device library, and waits up to a_timeoutMs for it. If the
-    // thread hangs in the library or had to be cancelled there, the library may still hold its own
-    // locks. The library is then abandoned: it is treated as disconnected, stays loaded, and is
-    // never called again in this process.
+    // Ends a thread that may be in a device library. If the thread doesn't return from the library
+    // within a_timeoutMs, the library is abandoned: its device counts as disconnected, and the
+    // library is never called again in this process.
     void EndThreadOrAbandonLibrary(COsThread* a_thread, int a_timeoutMs);
     // Returns true if any library was abandoned in this process (EndThreadOrAbandonLibrary).
     static bool HasAbandonedLibrary()
@@ -108,21 +103,21 @@ public:
     // Opens the device. a_isOnlyDevice is true if a flatbed is the scanner's only device.
     EDEVSTS InterfaceOpen(EDBID_FIRMWARE a_device, bool a_isOnlyDevice);
     // Starts a session and queries what the device supports. Returns DEV_STS_NOTCOMPLETE if the
-    // device isn't online yet. In that case only, call CompleteOpen once the device is online.
+    // device isn't online yet. In this case, call CompleteOpen once the device is online.
     EDEVSTS SessionBegin(EDBID_FIRMWARE a_device);
     // Queries what the device supports, unless this was already done in this session.
     EDEVSTS CompleteOpen(EDBID_FIRMWARE a_device);
     void SessionEnd(EDBID_FIRMWARE a_device);
     // Notifies the library that the computer goes to sleep (false) or has woken up (true).
     void NotifySleepOrWakeUp(EDBID_FIRMWARE a_device, bool a_isAwake);
-    // Makes the library call a_procedure whenever the event a_name happens, on a library thread.
-    // The first argument of a_procedure is an XML text about the event. To get a_argument,
-    // a_procedure passes this text to OsXmlGetCallbackObject. The second argument can be ignored.
+    // Makes the library call a_procedure on a library thread when the event a_name happens. The
+    // first argument of a_procedure is an XML text, from which OsXmlGetCallbackObject returns
+    // a_argument. The second argument can be ignored.
     EDEVSTS RegisterCallback(EDBID_FIRMWARE a_device, const char* a_name,
                              CallbackProcedure a_procedure, void* a_argument);
 
-    // ResourceLock locks the scanner for a single command. Locks are counted: call ResourceUnlock
-    // once for each of them.
+    // ResourceLock locks the scanner until ResourceUnlock is called. Locks are counted: call
+    // ResourceUnlock once for each of them.
     EDEVSTS ResourceLock();
     void ResourceUnlock();
     // Releases all locks of ResourceLock that haven't been released.
@@ -137,8 +132,7 @@ public:
     bool IsLockedForScan() const { return m_scanLockState == DevStartedState::YES; }
 
     // Call SetupBegin before the tasks that send settings to the device, and SetupEnd after them.
-    // a_isForScan is false if only machine settings are sent, such as the feeder's mode, and no
-    // settings for the images of the next scan.
+    // a_isForScan is false if only machine settings are sent.
     EDEVSTS SetupBegin(EDBID_FIRMWARE a_device, bool a_isForScan);
     EDEVSTS SetupEnd(EDBID_FIRMWARE a_device, bool a_isCancelled);
 
@@ -149,14 +143,14 @@ public:
     EDEVSTS ScanBegin(EDBID_FIRMWARE a_device, int a_maxUnreleasedImages);
     // Notifies a device that the scanner's other device starts to scan.
     EDEVSTS AnnounceScanOfOtherDevice(EDBID_FIRMWARE a_device);
-    // Gets the next image's report, the XML text that describes the image and names its file.
-    // Returns DEV_STS_NOIMAGEAVAILABLE if there is no image yet, DEV_STS_ENDOFSHEET after the last
-    // image of a sheet, and DEV_STS_ENDOFJOB at the end of the scan.
+    // Gets the report of the next image, which names the file of the image. Returns
+    // DEV_STS_NOIMAGEAVAILABLE if there is no image yet, DEV_STS_ENDOFSHEET after the last image of
+    // a sheet, and DEV_STS_ENDOFJOB at the end of the scan.
     EDEVSTS GetOutput(EDBID_FIRMWARE a_device, std::string* a_report);
     // Releases an image, so that the device library deletes the image's file a_file.
     EDEVSTS ImageEnd(EDBID_FIRMWARE a_device, const std::string& a_file);
     // Ends the scan of a device. After AnnounceScanOfOtherDevice, notifies the device that the scan
-    // of the other device has ended. Does nothing if neither scans.
+    // of the other device has ended. Does nothing if no scan has begun.
     EDEVSTS ScanEnd(EDBID_FIRMWARE a_device);
     // Returns whether there is paper in the feeder, as a value of DB_ID_FEEDERLOADED. If this is
     // unknown, the feeder is reported as loaded.
@@ -200,7 +194,7 @@ private:
         std::atomic<bool> hasSession = false;
         std::atomic<bool> isSessionComplete = false; // CompleteOpen has succeeded in this session
         std::atomic<bool> isScanning = false;
-        // True after a successful ScanBegin, or after AnnounceScanOfOtherDevice, until ScanEnd.
+        // True from the beginning of a scan, or from AnnounceScanOfOtherDevice, until ScanEnd.
         std::atomic<bool> isScanAnnounced = false;
         // Set when the device reports an error, the end of a sheet or the end of the scan. Until
         // ScanEnd resets this, IsFeederLoaded reports the feeder as empty.

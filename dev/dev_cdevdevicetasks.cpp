@@ -103,9 +103,6 @@ EDEVSTS CDevDevice::ScanEnd(EDBID_FIRMWARE a_device)
     return status;
 }
 
-// During a scan, the result doesn't come from the paper sensor. The feeder is reported as loaded
-// until the device reports an error, or the end of a sheet or of the scan. From then on, the feeder
-// is reported as empty until ScanEnd is called.
 int CDevDevice::IsFeederLoaded()
 {
     if (!m_database.Config().Exists("paperdetectable")) {

@@ -13,9 +13,8 @@ static void SetIfChosen(EDBID a_id, int a_value)
     }
 }
 
-// Changes the settings for a scan from which the scanner learns a custom color. The scan creates
-// one color image of the front of each sheet, with the values that the user has chosen for
-// learning.
+// The scan creates one image of the front of each sheet, with the values that the user has chosen
+// for learning.
 void CDev::EcdoCustomBegin()
 {
     DbEcdoCustomSettings& wanted = *m_database.GetEcdoCustomSettings();

@@ -31,9 +31,8 @@ struct DevReportedChanges {
 // stores changes that device libraries have reported, until the driver processes them
 // (CDev::ApplyReportedChanges).
 //
-// Thread-safe. These functions never wait, and never call a device library or the database. This
-// avoids a deadlock: device libraries call these functions on their own threads, and the driver may
-// be waiting for a library that in turn waits for such a thread to end.
+// Thread-safe. These functions must not wait for a device library or for the database, because
+// library threads call them.
 class CDevEvents {
 public:
     // a_wakeScan wakes the scan thread. a_scanFromFlatbed continues a scan on the flatbed when the
@@ -65,9 +64,9 @@ public:
     void SetImageEventsAllowed(bool a_isAllowed) { m_areImageEventsAllowed = a_isAllowed; }
     // Allows ReportLostDevice to queue its event again. Call this when a scan begins.
     void ResetScanState();
-    // Call this with true if a scan has found the feeder empty and should continue on the flatbed.
-    // Until the next call with false, Set(DEV_EVENT_IMAGEAVAILABLE) calls the constructor's
-    // a_scanFromFlatbed instead of queuing the event. Returns the previous value.
+    // If a_isContinuing is true, Set(DEV_EVENT_IMAGEAVAILABLE) continues the scan on the flatbed
+    // instead of queuing the event. Use this if a scan has found the feeder empty. Returns the
+    // previous value.
     bool SetContinueOnFlatbed(bool a_isContinuing)
     {
         return m_isContinuingOnFlatbed.exchange(a_isContinuing);
@@ -84,13 +83,13 @@ public:
     // Marks a device as offline, but doesn't queue DEV_EVENT_DEVICEOFFLINE, because the device is
     // expected to come online later.
     void MarkOfflineWithoutEvent(EDBID_FIRMWARE a_device);
-    // Call this if a scan finds its device disconnected. Queues DEV_EVENT_DEVICEOFFLINE, but only
-    // once for each scan. Doesn't change the result of IsOnline.
+    // Call this if a scan finds its device disconnected. Queues DEV_EVENT_DEVICEOFFLINE, but at
+    // most once for each scan. Doesn't change the result of IsOnline.
     void ReportLostDevice();
-    // Returns true if the device library has reported that its device is connected.
+    // Returns true if the device is known to be connected.
     bool IsDeviceConnected(EDBID_FIRMWARE a_device);
-    // Returns false if the feeder or the flatbed has lost its connection. A flatbed without a
-    // feeder always counts as online.
+    // Returns false if the feeder or the flatbed is known to be offline. A flatbed without a feeder
+    // always counts as online.
     bool IsOnline();
     // Returns the changes that device libraries have reported since the last call.
     DevReportedChanges PopReportedChanges();
@@ -106,9 +105,8 @@ public:
     static void OnFlatbedButton(void* a_eventXml, void* a_unused);
 
 private:
-    // Returns the object whose address a device library has put into a_eventXml. a_eventName is the
-    // name of the event. Returns null if a_eventXml is about another event, or if the object has
-    // been closed.
+    // Returns the CDevEvents object that was registered for the event a_eventName. Returns null if
+    // a_eventXml is about another event, or if the object has been closed.
     static CDevEvents* FindCallbackObject(void* a_eventXml, const char* a_eventName);
     static void HandleConnectionChange(void* a_eventXml, EDBID_FIRMWARE a_device);
 

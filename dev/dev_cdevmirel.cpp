@@ -163,9 +163,9 @@ bool CDevMirel::IsComponentLost(EDBID_FIRMWARE a_device)
            (connection == nullptr || connection->IsComponentLost());
 }
 
-// a_stoppedThread is a thread that was told to stop. If it is still running, it probably hangs in a
-// component, so all components that are processing a task are ended. Otherwise, a busy component
-// may be working for another thread, so only components that no longer reply are ended.
+// If a_stoppedThread is still running, it probably hangs in a component, so all busy components are
+// ended. Otherwise, a busy component may be working for another thread, so only components that no
+// longer reply are ended.
 void CDevMirel::EndHangingComponents(const COsThread& a_stoppedThread)
 {
     const bool isStuck = a_stoppedThread.GetState() == OS_THREADSTATE_RUNNING;

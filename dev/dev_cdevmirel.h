@@ -16,9 +16,9 @@
 
 class CDatabase;
 
-// Sends tasks to the imaging components, also called "mirel". An imaging component is an optional
-// library that processes the images of a scan before the front end gets them. Each device may have
-// one in addition to its device library.
+// Sends tasks to the imaging components, also called "mirel". These are optional libraries that
+// process the images of a scan before the front end gets them. Each device may have its own
+// component.
 //
 // Any thread may send a task. A component processes one task at a time, so threads wait for each
 // other. For a device without a component, all tasks succeed and do nothing.
@@ -46,13 +46,13 @@ public:
     // Ends components that hang. Call this after you have told a_stoppedThread to stop. If this
     // thread is still running, it probably waits for such a component.
     //
-    // The next session or scan starts an ended component again. A component that was loaded into
-    // this process can't be ended, and isn't used any more.
+    // The next session or scan starts an ended component again. A component in this process can't
+    // be ended, and isn't used any more.
     void EndHangingComponents(const COsThread& a_stoppedThread);
 
     // How long to wait for the reply of a component that runs in a separate program.
     static constexpr std::chrono::seconds ms_defaultTimeout{30};
-    // Like ms_defaultTimeout, for tasks about images and logs, and for tasks of front ends.
+    // Like ms_defaultTimeout, for tasks that can take long, such as processing an image.
     static constexpr std::chrono::seconds ms_longTimeout{600};
     // Sends any task to a component and returns the reply. If the component doesn't reply, returns
     // a reply with the status "fail".

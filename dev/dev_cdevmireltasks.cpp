@@ -35,8 +35,7 @@ static EDEVSTS ParseMirelStatus(std::string_view a_keyword)
     if (found == std::end(words)) {
         OS_LOG_ERROR("unrecognized mirel status...<%.*s>", static_cast<int>(a_keyword.size()),
                      a_keyword.data());
-        // This keyword is unknown for components. If it is also unknown for device libraries,
-        // ParseStatus records that the component may have carried out the task
+        // ParseStatus records if the component may have carried out the task anyway
         // (DevUncertainResultDetector). The result of ParseStatus isn't needed.
         std::ignore = CDispatch::ParseStatus(a_keyword);
         return DEV_STS_FAIL;
@@ -224,8 +223,7 @@ static std::string FormatVersion(int a_number)
 
 void CDevMirel::GetVersion()
 {
-    // Components before version 6.10 only support one mode of shared memory, so this mode is set
-    // for them below.
+    // Components before version 6.10 only support one mode of shared memory, which is set below.
     constexpr int first = 6'100'000;
     CDbVersion& versions = *m_database.GetDbVersion();
     for (const EDBID_FIRMWARE part : {DB_ID_FIRMWARE_ENUM_ADF, DB_ID_FIRMWARE_ENUM_FLATBED}) {

@@ -26,10 +26,9 @@ static constexpr const char* s_flatbedFolderKey = "modeldirectoryflatbed";
 
 // ---- Libraries
 
-// Sets m_mainDevice to the feeder, or to the flatbed if the scanner has no feeder. Only the front
-// ends WIA and STI can use a scanner without a feeder.
+// Sets m_mainDevice to the feeder, or to the flatbed if the scanner has no feeder.
 //
-// Returns false if a driver of the operating system controls such a scanner. In this case, no
+// Returns false if a driver of the operating system controls such a flatbed. In this case, no
 // device library has to be opened.
 bool CDev::SelectMainDevice()
 {
@@ -129,9 +128,8 @@ EDEVSTS CDev::OpenMirel(EDBID_FIRMWARE a_device)
     return status == DEV_STS_SUCCESS ? m_mirel->InterfaceOpen(a_device) : status;
 }
 
-// Opens the imaging component of the flatbed. If this fails, disables the flatbed. In this case,
-// ReopenDisabledFlatbed doesn't try to open the flatbed again, because a broken component may take
-// long to fail.
+// Opens the imaging component of the flatbed. If this fails, disables the flatbed. The next session
+// doesn't try to open the flatbed again, because a broken component may take long to fail.
 void CDev::OpenFlatbedMirel()
 {
     if (OpenMirel(s_flatbed) != DEV_STS_SUCCESS) {
@@ -140,8 +138,8 @@ void CDev::OpenFlatbedMirel()
     }
 }
 
-// Opens the imaging components. Fails if the component of the main device fails. If the main device
-// is the feeder, and only the component of the flatbed fails, the feeder is used alone.
+// Opens the imaging components. If only the component of the flatbed fails, the feeder is used
+// alone.
 EDEVSTS CDev::OpenMirels()
 {
     m_mirel->CheckForMirelInterfaceOpen();
@@ -326,8 +324,8 @@ EDEVSTS CDev::RegisterDeviceCallbacks()
     return DEV_STS_SUCCESS;
 }
 
-// Lets the device library and the imaging component exchange messages before the first scan. The
-// messages of each of them are passed to the other one until neither has any more messages.
+// Passes the messages of the device library to the imaging component and vice versa, until neither
+// has any more messages.
 void CDev::ExchangeMessagesWithMirel(EDBID_FIRMWARE a_device, bool a_hasMirel)
 {
     constexpr int maxRounds = 100; // maximum number of rounds, in case the messages never end
@@ -363,7 +361,7 @@ void CDev::ExchangeMessagesWithMirel(EDBID_FIRMWARE a_device, bool a_hasMirel)
 }
 
 // Selects the profile that the front end has chosen, or else the profile "Default". If both fail,
-// keeps the current profile.
+// applies the current profile again.
 void CDev::SelectInitialProfile()
 {
     const std::string wanted = m_database.Config().Exists("profileitem")

@@ -1,5 +1,5 @@
-// Resets a scanner to its state at delivery, for example before it is sold. Before the reset, the
-// scanner's logs are saved in a file.
+// Resets a scanner, for example before it is sold. Before the reset, the scanner's logs are saved
+// in a file.
 
 #include <array>
 #include <cstdio>

@@ -12,9 +12,8 @@ static constexpr EDBID_FIRMWARE s_devices[] = {DB_ID_FIRMWARE_ENUM_FLATBED,
 EDEVSTS CDev::ResourceLock() { return m_device->ResourceLock(); }
 void CDev::ResourceUnlock() { m_device->ResourceUnlock(); }
 
-// Locks the scanner and the imaging components for all tasks of a scan. If a component fails,
-// unlocks the scanner again. Exception: if this driver had already locked the scanner before, the
-// scanner stays locked, because a scan may be running.
+// If an imaging component fails, unlocks the scanner again. Exception: if this driver had already
+// locked the scanner before, the scanner stays locked, because a scan may be running.
 EDEVSTS CDev::ResourceBegin(bool a_isKeptWhenDisconnected)
 {
     const bool wasHeld = m_device->IsLockedForScan();

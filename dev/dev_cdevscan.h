@@ -40,13 +40,11 @@ struct DevScanStatistics {
 };
 
 // Runs the scans of a session, one at a time. The scan thread fetches the images from the scanner
-// and puts them into a queue, from which GetOutput returns them. The image data isn't copied: it
-// stays in the files that the device library or the imaging component has written.
+// and puts them into a queue, from which GetOutput returns them. The image data stays in files.
 //
-// Only one thread at a time may call these functions. The exceptions are WakeThread, RequestStop,
-// GetStatistics, QueueOutput, ReleaseDiscardedImage and SendUserInput, which any thread may call at
-// any time. The scan thread never acquires the driver's task lock, so End may wait for the thread
-// while the caller holds that lock.
+// Only one thread at a time may call these functions, except for WakeThread, RequestStop,
+// GetStatistics, QueueOutput, ReleaseDiscardedImage and SendUserInput. End may be called with the
+// driver's task lock held, because the scan thread never acquires this lock.
 class CDevScan {
 public:
     explicit CDevScan(const DevSessionParts& a_parts);
@@ -59,13 +57,11 @@ public:
     // Returns the maximum number of images in a scan with the current settings, as it is reported
     // to front ends. Returns 0 or -1 if this number isn't known in advance.
     int GetOutputImageCount();
-    // Returns the number of images that the scan will really deliver. Returns 0 or -1 if this
-    // number isn't known in advance. For a preview, only cameras that are on are counted, while
-    // GetOutputImageCount also counts the others.
+    // Returns the number of images to expect from the scan, or 0 or -1 if this number isn't known
+    // in advance. For a preview, only cameras that are on are counted.
     int GetExpectedImageCount();
-    // Sets the ids of the windows that can deliver the last image of a sheet in the next scan. A
-    // window is one of the images that a camera can create from each sheet. a_windowIds is empty if
-    // unknown.
+    // Sets the ids of the windows that can deliver the last image of a sheet in the next scan.
+    // a_windowIds is empty if unknown.
     void SetWindowsOfLastImage(std::vector<std::string> a_windowIds)
     {
         m_lastWindows = std::move(a_windowIds);
@@ -73,13 +69,12 @@ public:
 
     // Defined in dev_cdevscanoutput.cpp.
 
-    // Gets the next image, or the user's answer to a question of the scanner. At the end of a sheet
-    // or of the scan, returns the status with which it has ended. Returns DEV_STS_NOIMAGEAVAILABLE
-    // if no output is available yet: call again. Waits 20 milliseconds at most.
+    // Gets the next image, or the user's answer to a question of the scanner. Waits 20 milliseconds
+    // at most, and returns DEV_STS_NOIMAGEAVAILABLE if there is no output yet. Other statuses
+    // report the end of a sheet or of the scan.
     EDEVSTS GetOutput(DevScanOutput* a_output);
-    // Releases the oldest image that GetOutput has returned and that isn't released yet. a_image is
-    // the name of its file, or a text with an <imagefilename> element. a_image only serves as a
-    // check: if it names another image, an error is logged.
+    // Releases the oldest image that isn't released yet. a_image is the name of its file, or a text
+    // with an <imagefilename> element. If a_image names another image, an error is logged.
     void ImageEnd(std::string_view a_image);
     // Adds a record to the queue from which GetOutput reads.
     EDEVSTS QueueOutput(EDEVSTS a_status, const char* a_text);
@@ -87,8 +82,7 @@ public:
     // of the image's file. Always pass DEV_STS_SUCCESS as a_status.
     EDEVSTS ReleaseDiscardedImage(EDEVSTS a_status, const char* a_fileName);
     // Sends the user's answer to a question of the scanner. a_taskContent is the text that
-    // GetOutput has returned with DEV_STS_USERINPUT. Returns immediately, because the scan thread
-    // sends the text to the scanner.
+    // GetOutput has returned with DEV_STS_USERINPUT. Returns without waiting for the scanner.
     EDEVSTS SendUserInput(const char* a_taskContent);
     // Ends the scan and releases all its images. Waits up to 30 seconds for the scan thread.
     void End();
@@ -112,24 +106,23 @@ public:
     bool HasUnreleasedImages() { return m_unreleasedImages.Count() != 0; }
     // Returns true if the scan has discarded an image because it was blank.
     bool HasDiscardedBlankImage() const { return m_hasDiscardedBlank; }
-    // Returns the number of images that GetOutput has yet to return. If this number is unknown,
-    // returns -1 or 0, like GetExpectedImageCount.
+    // Returns the expected number of images that GetOutput has yet to return. If this number is
+    // unknown, returns -1 or 0, like GetExpectedImageCount.
     int GetRemainingImageCount() const { return std::max(m_remainingImages.load(), -1); }
     // Sets the callback that notifies the front end of new output. In spite of this function's
-    // name, the callback is called for each image, and for the end of each sheet and of the scan.
+    // name, the callback isn't only called for the first image.
     void RegisterFirstImageCallback(std::function<void()> a_callback)
     {
         m_notifyOutput = std::move(a_callback);
     }
 
-    // Returns whether the next scan can use the feeder, as a value of DB_ID_FEEDERLOADED. The
-    // feeder can't be used if it is missing or empty, or if a scan has found it empty and continues
-    // on the flatbed. a_isPreview is true if the next scan is a preview. This parameter only
-    // matters if the scanner can't detect paper.
+    // Returns whether the next scan can use the feeder, as a value of DB_ID_FEEDERLOADED.
+    // a_isPreview is true if the next scan is a preview. Also resets
+    // CDevEvents::SetContinueOnFlatbed.
     int IsFeederLoaded(bool a_isPreview);
-    // Asks the scanner whether there is paper in the feeder. Returns a value of DB_ID_FEEDERLOADED.
-    // If the scanner can't detect paper, the feeder is reported as loaded. For the result during a
-    // scan, see CDevDevice::IsFeederLoaded.
+    // Returns whether there is paper in the feeder, as a value of DB_ID_FEEDERLOADED. If this is
+    // unknown, the feeder is reported as loaded. For the result during a scan, see
+    // CDevDevice::IsFeederLoaded.
     int QueryFeederLoaded();
 
 private:
@@ -204,8 +197,8 @@ private:
     void StorePrinterIndex();
 
     // Defined in dev_cdevscanimage.cpp. ProcessOutput, ProcessImage and ProcessSheetEnd return
-    // false if the scan is over. In this case, the last record in m_output contains the status with
-    // which the scan has ended.
+    // false if the scan is over. m_lastPushedStatus is then the status with which the scan has
+    // ended.
     bool ProcessOutput(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
                        Progress* a_progress);
     bool ProcessImage(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,

@@ -141,8 +141,7 @@ int CDevScan::GetMaxUnreleasedImages() const
 }
 
 // Returns how many unreleased images the scanner may store. This number can be configured for
-// resolutions up to 200 dpi, for resolutions up to 300 dpi, and for all resolutions. If none of
-// these values is set, returns a_default.
+// different resolutions. If it isn't, returns a_default.
 int CDevScan::GetConfiguredMaxUnreleasedImages(int a_default, bool a_isTwoSided) const
 {
     int resolution = 0;

@@ -11,8 +11,7 @@
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
 
-// Processes the device's reply to <getoutput>. Returns false if the scan is over. In this case, the
-// last record in m_output contains the status with which the scan has ended.
+// Processes the device's reply to <getoutput>. Returns false if the scan is over.
 bool CDevScan::ProcessOutput(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
                              Progress* a_progress)
 {
@@ -72,8 +71,7 @@ bool CDevScan::ProcessSheetEnd(Progress* a_progress)
     return true;
 }
 
-// Ends the scan. If the feeder was empty from the start, and the scan may also use the flatbed, the
-// scan continues there.
+// Ends the scan. If the feeder was empty, the scan may continue on the flatbed.
 void CDevScan::EndScanOrContinueOnFlatbed()
 {
     CDatabase& database = m_parts.database;
@@ -83,9 +81,8 @@ void CDevScan::EndScanOrContinueOnFlatbed()
     const bool isContinuing = !m_hasDeliveredImage && !m_options.isPreview && isEither &&
                               m_options.isFromFeeder &&
                               (!has("paperdetectable") || has("prompttostart"));
-    // If the scan continues on the flatbed, NotifyFrontEndOfOutput starts the scan there. Call it
-    // before DEV_STS_ENDOFJOB is queued. Otherwise, GetOutput could return this status before the
-    // flatbed's scan has begun.
+    // NotifyFrontEndOfOutput starts the scan on the flatbed. Call it before DEV_STS_ENDOFJOB is
+    // queued. Otherwise, GetOutput could return this status before the flatbed's scan has begun.
     if (isContinuing) {
         m_parts.events.SetContinueOnFlatbed(true);
         NotifyFrontEndOfOutput();
@@ -130,11 +127,11 @@ bool CDevScan::ProcessImage(EDEVSTS a_deviceStatus, const std::string& a_deviceR
 }
 
 // Queues an image for GetOutput. a_deviceReport is the report of the scanner's image. a_imageReport
-// is either the same report, or that of an image that the imaging component has created from the
-// scanner's image.
+// is the same report, or that of an image that the imaging component has created from the scanner's
+// image.
 //
 // The image is added to m_unreleasedImages before it is queued, because the caller of GetOutput may
-// release the image as soon as it is in the queue.
+// release the image immediately.
 void CDevScan::QueueImage(EDEVSTS a_deviceStatus, const std::string& a_imageReport,
                           const std::string& a_deviceReport, Progress* a_progress)
 {

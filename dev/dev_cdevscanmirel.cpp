@@ -9,17 +9,15 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 
-// Maximum number of records in m_output while the scan is running. The remaining space is for the
-// records at the end of the scan.
+// If m_output contains this many records, the scan thread waits before it fetches another image.
+// The remaining space is for other records, such as the end of the scan.
 static constexpr size_t s_maxQueuedRecords = 80;
 
-// Returns true if the scan thread has to wait because m_output contains too many images.
+// Returns true if the scan thread has to wait because m_output contains too many records.
 //
-// Without an imaging component, the scanner limits the number of unreleased images. A component
-// releases the scanner's images early, so the number of images in m_output is limited here.
-//
-// The limit doesn't apply while GetOutput waits for the next record to find out whether an image is
-// the last of its sheet. Otherwise, GetOutput and the scan thread would wait for each other.
+// The scanner doesn't limit the number of images from an imaging component, so it is limited here.
+// This limit doesn't apply while GetOutput waits for the next record (DevSheetEnd::UNDECIDED).
+// Otherwise, GetOutput and the scan thread would wait for each other.
 bool CDevScan::IsOutputQueueFull()
 {
     const auto isImage = [](const DevScanRecord& a_record) {
@@ -32,8 +30,7 @@ bool CDevScan::IsOutputQueueFull()
 }
 
 // Passes an image from the scanner to the component, and queues the images that the component
-// creates from it. Returns false if the scan is over. In this case, the last record in m_output
-// contains the status with which the scan has ended.
+// creates from it. Returns false if the scan is over.
 bool CDevScan::ProcessImageWithMirel(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
                                      Progress* a_progress)
 {

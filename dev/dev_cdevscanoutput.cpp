@@ -68,8 +68,8 @@ EDEVSTS CDevScan::GetOutput(DevScanOutput* a_output)
     }
 }
 
-// Returns whether the next image is the last of its sheet. For some models, the report of the image
-// must contain this information, which is only known when the record after the image has arrived.
+// Returns whether the next image is the last of its sheet, so that its report can be marked. This
+// is usually only known when the record after the image has arrived.
 DevSheetEnd CDevScan::CheckSheetEnd()
 {
     const bool isOver = m_thread.GetState() != OS_THREADSTATE_RUNNING; // no more records follow
@@ -95,9 +95,8 @@ DevSheetEnd CDevScan::CheckSheetEnd()
     if (m_undecidedSince == std::chrono::steady_clock::time_point() || !m_isWaitingForScanner) {
         m_undecidedSince = now;
     }
-    // Wait for the next record only for a limited time. If the scanner is full, the record may not
-    // arrive until this image is released. The scanner may be full even if isFull is false, because
-    // it stores fewer images than requested, or hasn't removed released images yet.
+    // Wait for the next record only for a limited time. The scanner may be full even if isFull is
+    // false, for example because it stores fewer images than requested.
     if (now < m_undecidedSince + (isFull ? 300ms : 5000ms)) {
         return sheet;
     }
@@ -148,9 +147,8 @@ void CDevScan::SaveImage(const std::string& a_imageReport)
     std::ignore = m_savedImage->Close();
 }
 
-// Returns the status that GetOutput has to return after it has found m_output empty. The scan
-// thread may have added a record in the meantime, so the scan is only over if m_output is still
-// empty.
+// Returns the status for GetOutput, which has found m_output empty. The scan is only over if
+// m_output is still empty, because the scan thread may have added a record in the meantime.
 EDEVSTS CDevScan::GetStatusForEmptyQueue()
 {
     if (m_stopReason == DEV_STS_DISCONNECTED || !m_parts.events.IsOnline()) {
@@ -170,8 +168,8 @@ EDEVSTS CDevScan::GetStatusForEmptyQueue()
     return DEV_STS_NOIMAGEAVAILABLE;
 }
 
-// Queues the image for the scan thread, which releases it in the scanner. The function doesn't do
-// this itself, because only the scan thread sends tasks during a scan.
+// Queues the image for the scan thread, which releases it. So the caller doesn't have to wait for
+// the scanner.
 void CDevScan::ImageEnd(std::string_view a_image)
 {
     const bool isReport = a_image.find("<imagefilename>") != a_image.npos;
@@ -314,9 +312,8 @@ int CDevScan::IsFeederLoaded(bool a_isPreview)
         COsCfg::GetLong(OS_CFGTAG_FORCE_FEEDER_LOADED, 1)) {
         return std::max<int>(QueryFeederLoaded(), DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
-    // The feeder isn't queried. It is reported as empty if the TWAIN data source is enabled (state
-    // 5), no scan is running, and the next scan isn't a preview. Otherwise, it is reported as
-    // loaded.
+    // The feeder isn't queried. State 5 means that the TWAIN data source is enabled. Before a scan
+    // in this state, the feeder is reported as empty, except for previews.
     constexpr int isReady = 5;
     return g_poslog->GetDsState() == isReady && !m_isScanning && !a_isPreview
                ? DB_ID_FEEDERLOADED_ENUM_FALSE

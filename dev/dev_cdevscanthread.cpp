@@ -46,7 +46,7 @@ void CDevScan::Push(const DevScanRecord& a_record)
         OS_LOG_DEBUG("imgqueue: was processed driver assistant");
         return;
     }
-    std::ignore = m_output.Push(a_record); // never full, because FetchImages waits for space
+    std::ignore = m_output.Push(a_record); // has space, because FetchImages waits for it
 }
 
 void CDevScan::Push(EDEVSTS a_status)
@@ -67,7 +67,7 @@ void CDevScan::NotifyFrontEndOfOutput() const
 
 // Waits up to 10 seconds for paper in the feeder. Returns false if the scan ends here. In this
 // case, a_status is DEV_STS_DISCONNECTED if the device was disconnected, and otherwise
-// DEV_STS_SUCCESS, because an empty feeder or a stopped scan isn't a failure.
+// DEV_STS_SUCCESS.
 bool CDevScan::WaitForPaper(EDEVSTS* a_status)
 {
     constexpr int step = 250;
@@ -184,7 +184,7 @@ EDEVSTS CDevScan::WaitForLampsAndBegin()
 
 // ---- Images
 
-// Fetches the images, and returns the status with which the scan has ended.
+// Fetches the images until the scan ends. Returns the status for FinishScan.
 EDEVSTS CDevScan::FetchImages(Progress* a_progress)
 {
     constexpr int whileFull = 100;
@@ -219,7 +219,7 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
             return stop(DEV_STS_FAIL);
         }
         if (m_isWaitingForCaller && !m_isStopRequested) {
-            m_thread.Rest(forever); // until GetOutput is called, or the thread has to stop
+            m_thread.Rest(forever); // GetOutput wakes the thread
             continue;
         }
         if (IsOutputQueueFull()) {
@@ -229,7 +229,7 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
         m_isWaitingForScanner = true;
         const EDEVSTS status = m_parts.device.GetOutput(m_options.part, &report);
         if (status == DEV_STS_NOIMAGEAVAILABLE) {
-            m_thread.Rest(forever); // until the device library reports an image
+            m_thread.Rest(forever); // OnImageAvailable wakes the thread
             continue;
         }
         m_isWaitingForScanner = false;
@@ -264,8 +264,8 @@ bool CDevScan::SendQueuedTasks()
 
 // ---- End of the scan
 
-// Stores the printer index, the number that is printed on the next sheet. If it has too many
-// digits, printing continues from 0.
+// Stores the printer index, the number that is printed on the next sheet. If it is too large,
+// printing continues from 0.
 void CDevScan::StorePrinterIndex()
 {
     const DbSetting index = DbGetSetting(DB_ID_PRINTERINDEX);

@@ -1,4 +1,4 @@
-// Sends single tasks to the device library, for commands that aren't part of a scan.
+// Sends single tasks to device libraries and imaging components.
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"

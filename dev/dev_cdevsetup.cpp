@@ -55,8 +55,8 @@ EDEVSTS CDev::SetAttributes(bool a_isConfigOnly, bool a_isFlatbed)
     return status == DEV_STS_SUCCESS ? SendScanSetup(a_isConfigOnly, a_isFlatbed) : status;
 }
 
-// Chooses between the feeder and the flatbed. If the settings allow both, uses the feeder if it
-// contains paper, and otherwise the flatbed.
+// Chooses between the feeder and the flatbed. If the settings allow both, this usually depends on
+// whether the feeder contains paper.
 EDEVSTS CDev::SelectScanSource()
 {
     if (CDatabase::TestDbState(DB_STATE_COLORLEARNING)) {

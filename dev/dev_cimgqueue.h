@@ -23,13 +23,16 @@ struct DevScanRecord {
     bool isFromMirel = false; // the imaging component has created the image, and deletes its file
 };
 
-// The result of CImgQueue::CheckSheetEnd. CONTINUES: more images of the sheet may follow. ENDS: the
-// image is the last one of its sheet. UNDECIDED: this depends on later records, which aren't in the
-// queue yet. EMPTY: there is no image.
-enum class DevSheetEnd { CONTINUES, ENDS, UNDECIDED, EMPTY };
+// The result of CImgQueue::CheckSheetEnd.
+enum class DevSheetEnd {
+    CONTINUES, // more images of the sheet may follow
+    ENDS,      // the image is the last one of its sheet
+    UNDECIDED, // this depends on later records, which aren't in the queue yet
+    EMPTY      // the queue is empty
+};
 
 // A queue of images and messages between the threads of a scan. Any thread may push and pop. Push
-// and Pop reuse the memory of the strings, so that a running scan doesn't allocate memory for them.
+// and Pop reuse the memory of the strings.
 class CImgQueue {
 public:
     // If a_isLimited is false, the queue grows beyond a_capacity when it is full.
@@ -51,13 +54,12 @@ public:
     // Returns the text of the first record, or an empty string if the queue is empty.
     std::string GetFirstRecordText();
 
-    // Returns whether the first record is the last image of its sheet. This depends on the records
-    // after the image. a_checksFeeder and a_checksFlatbed specify whether to check images of the
-    // feeder and of the flatbed.
+    // Returns whether the first record is the last image of its sheet. a_checksFeeder and
+    // a_checksFlatbed specify whether to check images of the feeder and of the flatbed.
     //
-    // The caller uses the result to mark the last image. So the result is DevSheetEnd::CONTINUES if
-    // there is nothing to mark: for images that aren't checked, and for images that the scanner has
-    // already marked.
+    // The caller uses the result to mark the last image. So the result is also
+    // DevSheetEnd::CONTINUES for images that aren't checked, or that the scanner has already
+    // marked.
     DevSheetEnd CheckSheetEnd(bool a_checksFeeder, bool a_checksFlatbed);
 
 private:

@@ -51,8 +51,8 @@ EDEVSTS DevDiagnostics::BeginInDevice(EDBID_FIRMWARE a_device)
     return m_parts.device.BeginOperation(a_device, {"diagnosticbegin", addType}, {"diagnosticend"});
 }
 
-// Ends diagnostic mode in the device. Some parts need time to return to their position, so a
-// message is shown to the user.
+// Ends diagnostic mode in the device. If this takes long, because parts have to return to their
+// position, a message is shown to the user.
 EDEVSTS DevDiagnostics::EndInDevice(EDBID_FIRMWARE a_device)
 {
     constexpr int64_t shortest = 2000; // milliseconds; shorter times aren't shown to the user

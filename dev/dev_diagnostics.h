@@ -13,8 +13,8 @@
 struct DeviceLog;
 
 // Tests single parts of the scanner, such as lamps and motors. Between Begin and End, a thread
-// keeps moving those parts whose settings have the value "cycle". Calls of Begin and End can be
-// nested. Begin, End and Run fail if the scanner is offline.
+// repeats the tests of those parts whose settings have the value "cycle". Calls of Begin and End
+// can be nested. Begin, End and Run fail if the scanner is offline.
 //
 // Only one thread at a time may call these functions. Run and End may be called without the
 // driver's task lock, because they can take long.
@@ -25,9 +25,8 @@ public:
     DevDiagnostics(const DevDiagnostics&) = delete;
     DevDiagnostics& operator=(const DevDiagnostics&) = delete;
 
-    // Starts diagnostic mode. Front ends then call Run for each test. For the settings window,
-    // a_isForFrontEnd is false. Each change of a diagnostic setting then immediately tests the part
-    // of the scanner that the setting controls.
+    // Starts diagnostic mode. Front ends then call Run for each test. If a_isForFrontEnd is false,
+    // each change of a diagnostic setting immediately tests the part that the setting controls.
     EDEVSTS Begin(bool a_isForFrontEnd);
     EDEVSTS End();
     // Runs the test a_testType. a_value is the test's argument and receives the scanner's result.
@@ -38,9 +37,7 @@ public:
     EDEVSTS ReadSensorStates(DeviceLog* a_log);
 
     // Stops the thread, which can take up to 70 seconds, and ends diagnostic mode in the driver,
-    // even if Begin was called several times. Sends nothing to the scanner, which stays in
-    // diagnostic mode. CDev calls this when a session ends, so that the thread no longer uses the
-    // device library. Otherwise, call End.
+    // but not in the scanner. CDev calls this when a session ends. Otherwise, call End.
     void Stop();
 
 private:

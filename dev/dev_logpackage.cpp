@@ -53,8 +53,7 @@ EDEVSTS DevLogPackage::Prepare(const DevLogPackageOptions& a_options, bool a_isI
 }
 
 // Replaces the characters in a_name that aren't safe in the name of a folder. a_name comes from a
-// task, and a subfolder of this folder is deleted, so the name must not lead out of the driver's
-// data folder.
+// task, and must not lead out of the driver's data folder.
 static std::string GetSafeFolderName(const std::string& a_name)
 {
     std::string name(a_name.size() + 1, '\0');
@@ -64,8 +63,8 @@ static std::string GetSafeFolderName(const std::string& a_name)
 
 // Sets m_packedFolder and m_collectedFolder. Creates and locks m_collectedFolder.
 //
-// If the driver packs the folder of its own model, m_collectedFolder is in the driver's log folder,
-// which no other process uses. Otherwise, m_collectedFolder is in m_packedFolder.
+// If the driver packs the folder of its own model, m_collectedFolder is in the driver's log folder.
+// Otherwise, m_collectedFolder is in m_packedFolder.
 EDEVSTS DevLogPackage::PrepareFolders()
 {
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
@@ -76,7 +75,7 @@ EDEVSTS DevLogPackage::PrepareFolders()
         name = model;
     } else if (name.empty()) {
         // Use the folder of the model or program with which this library was installed. The library
-        // is usually in the subfolder `lib` of a folder that is named after this model or program.
+        // is usually in the subfolder `lib` of this folder.
         const fs::path home = COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY);
         name = home.filename() == "lib" ? home.parent_path().filename().string() : "";
     }
@@ -188,8 +187,8 @@ bool DevLogPackage::IsCancelled()
     return m_state.isCancelled;
 }
 
-// Pauses for a second, so that a program that queries the progress can show each step. Returns
-// DEV_STS_CANCEL if the package was cancelled.
+// Pauses for a second if the package is created in the background, so that a program that queries
+// the progress can show each step. Returns DEV_STS_CANCEL if the package was cancelled.
 EDEVSTS DevLogPackage::PauseAfterStep()
 {
     constexpr int milliseconds = 1000;

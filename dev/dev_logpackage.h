@@ -16,8 +16,8 @@
 
 class CDev;
 
-// Describes the log package to create. A log package is a file with the logs of the scanner, of the
-// driver and of related programs, which users can send to support.
+// Describes the log package to create. A log package is a file with the logs of the scanner, the
+// driver and related programs.
 struct DevLogPackageOptions {
     std::string file = {}; // path of the package
     std::string text = {}; // the user's description of the problem, which is added to the package
@@ -26,13 +26,11 @@ struct DevLogPackageOptions {
     // CDriver creates the package in the background, the scanner stays locked until the package is
     // complete.
     bool isFromDriver = false;
-    // Name of the folder to pack, in the driver's data folder (OS_CFGTAG_ROOT_PATH). Each scanner
-    // model and each program has a folder there. If empty, the folder of the model or program with
-    // which this library, `scancore`, was installed.
+    // Name of the folder to pack, in the driver's data folder (OS_CFGTAG_ROOT_PATH). If empty, the
+    // folder of the model or program with which this library, `scancore`, was installed.
     std::string folder = {};
     // If true, no package is created. Only `text` and a copy of the log that ISIS writes are saved,
-    // in the subfolder `qnlog_data` of `folder`. If isFromDriver is true and `folder` is that of
-    // the driver's own model, `qnlog_data` is in the driver's log folder instead.
+    // in a folder `qnlog_data` (see DevLogPackage::PrepareFolders).
     bool isWithoutPackage = false;
 };
 
@@ -40,9 +38,8 @@ struct DevLogPackageOptions {
 // end. a_fileType is the kind of file, such as "qnlog" for a log package.
 std::string DevCreateFileReport(const char* a_fileType, const std::string& a_path);
 
-// Creates log packages, one at a time. If another package is already being created, Save returns
-// DEV_STS_BUSY. ControlBackgroundPackage does the same for the action "begin". Any thread may call
-// these functions, even without the driver's task lock.
+// Creates log packages, one at a time. If another package is already being created, the result is
+// DEV_STS_BUSY. Any thread may call these functions, even without the driver's task lock.
 class DevLogPackage {
 public:
     DevLogPackage(CDev& a_session, const DevSessionParts& a_parts)
@@ -57,7 +54,7 @@ public:
     EDEVSTS Save(const DevLogPackageOptions& a_options);
     // Begins or cancels a package in the background, or reports its progress. a_action is "begin",
     // "cancel" or "status". Only "begin" uses a_options. Only "status" sets a_report, to an XML
-    // element with the progress.
+    // text with the progress.
     EDEVSTS ControlBackgroundPackage(std::string_view a_action,
                                      const DevLogPackageOptions& a_options, std::string* a_report);
     // Cancels the package that is being created, and waits up to 30 seconds until the work has

@@ -14,10 +14,12 @@
 #include "os/document/os_tasklibrary.h"
 #include "os/process/os_costhread.h"
 
-// Sets the environment variables that specify where imaging components write their log. The
-// destructor restores the variables. For a component in this process, keep the object as long as
-// the component. For a component in a separate program, keep the object only while the program
-// starts, because drivers of other models in this process need other values.
+// Sets the environment variables for the log of imaging components. The destructor restores the
+// variables.
+//
+// For a component in this process, keep the object as long as the component. For a separate
+// program, keep the object only while the program starts, because drivers of other models in this
+// process need other values.
 struct DevMirelLogScope {
     DevMirelLogScope();
 
@@ -38,8 +40,9 @@ public:
     // hangs in a component can outlive CDevMirel.
     OsMutex lock;
 
-    // Returns false while the component processes a task. Always returns false after the component
-    // has ended, or after a thread has given up waiting for a reply. Any thread may call this.
+    // Returns false while the component processes a task. If the component runs in a separate
+    // program, also returns false after the program has ended or hasn't replied in time. Any thread
+    // may call this.
     virtual bool IsReady() = 0;
     // Returns true if the component will never be ready again.
     bool IsComponentLost();
@@ -75,7 +78,7 @@ private:
 };
 
 // An imaging component that runs in a separate program, `ravexe`. Program and driver exchange XML
-// texts over a local socket. The tag </task> marks the end of a message.
+// texts over a TCP connection on this computer. The tag </task> marks the end of a message.
 class DevMirelProcess : public DevMirelConnection {
 public:
     ~DevMirelProcess() override;

@@ -6,5 +6,5 @@
 
 class CDatabase;
 
-// Returns a <reportinquiry> element with everything that the scanner supports.
+// Returns a <reportinquiry> element, which describes what the scanner supports.
 std::string DevCreateInquiryReport(CDatabase& a_database);

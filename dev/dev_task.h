@@ -16,8 +16,7 @@ class COsXmlTask;
 using DevElementWriter = std::function<void(COsXmlTask& a_task)>;
 
 // Detects tasks with an uncertain result: they seem to have failed, but the device may have carried
-// them out. Possible reasons are insufficient memory, a lost or unreadable reply, and an unexpected
-// state of the device. Create the object before sending a task.
+// them out, for example because the reply was lost. Create the object before sending a task.
 class DevUncertainResultDetector {
 public:
     // Returns true if a task of this thread has had an uncertain result since the object was
@@ -33,13 +32,11 @@ private:
     const OsMemoryShortageDetector m_shortage = {};
 };
 
-// Whether a device or an imaging component has begun an operation that must be ended by another
-// task, such as locking the scanner for a scan. If UNSURE, end the operation before you begin it
-// again.
+// Whether an operation that must be ended by another task has begun, such as locking the scanner
+// for a scan. If UNSURE, end the operation before you begin it again.
 enum class DevStartedState { NO, YES, UNSURE };
-// Call this after a task that begins an operation, such as <resourcebegin>. Returns whether the
-// operation has begun. a_status is the status in the reply to the task. Create a_uncertainResult
-// before you send the task.
+// Returns whether a task such as <resourcebegin> has begun its operation. a_status is the status in
+// the reply to the task. Create a_uncertainResult before you send the task.
 inline DevStartedState DevCheckIfStarted(EDEVSTS a_status,
                                          const DevUncertainResultDetector& a_uncertainResult)
 {

@@ -24,7 +24,7 @@ enum [[nodiscard]] EDEVSTS : int{
     DEV_STS_NOFEEDERFOUND = 16,
     DEV_STS_NOIMAGEAVAILABLE = 17, // no image yet: try again
     DEV_STS_NOPRINTHEADFOUND = 18,
-    DEV_STS_NOTCOMPLETE = 19, // the device comes online later
+    DEV_STS_NOTCOMPLETE = 19, // for example, the device isn't online yet
     DEV_STS_NOTENOUGHCOLOR = 20,
     DEV_STS_NOTENOUGHPAGES = 21,
     DEV_STS_NOWHITEPATCHFOUND = 22,

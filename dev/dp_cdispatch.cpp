@@ -182,8 +182,8 @@ bool StoreElements(CDispatch& a_reply, std::span<const DpElementHandler> a_rows,
     return true;
 }
 
-// Stores the data of all reports that a reply contains. Their order doesn't matter. Unknown reports
-// are ignored. If the reply contains a report but no status, the task has succeeded.
+// Stores the data of all reports that a reply contains. Unknown reports are ignored. If the reply
+// contains a report but no status, the task has succeeded.
 bool StoreReports(CDispatch& a_reply, const OsXmlDocument& a_document)
 {
     bool hasStatus = false;

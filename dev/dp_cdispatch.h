@@ -35,8 +35,8 @@ public:
     }
 
     // Stores the reports in the reply and returns its status. If the reply has reports but no
-    // status, the result is DEV_STS_SUCCESS. Returns DEV_STS_FAIL if it has neither, or if it can't
-    // be read or stored.
+    // status, the result is DEV_STS_SUCCESS. Returns DEV_STS_FAIL if the reply can't be read or
+    // stored.
     EDEVSTS Process(const std::string& a_reply);
 
     // Returns the status for a keyword in a reply, such as "paperjam", or DEV_STS_FAIL if the

@@ -48,9 +48,8 @@ bool DpStoreDebugLog(CDispatch& a_reply, const std::string& a_reportXml)
     return DevReadLogFile(a_reply.log) == OS_STS_SUCCESS;
 }
 
-// Stores the result of a diagnostic test. a_testType is the keyword of the setting that controls
-// the tested part, such as a motor. If the value of this setting is "cycle", the part is still
-// moving, and the value isn't changed.
+// Stores the result of a diagnostic test in the setting with the keyword a_testType. If the value
+// of this setting is "cycle", the test is still being repeated, and the value isn't changed.
 static bool StoreTestResult(CDispatch& a_reply, const std::string& a_testType,
                             const std::string& a_value)
 {

@@ -1,9 +1,9 @@
 // libpdfras_writer.so: writes PDF files with one page, which consists of one image. The file can be
 // encrypted and signed.
 //
-// Programs load the library at run time and call its functions in the order of this file. The
-// functions throw an std::exception if they fail, so that no page is written with less protection
-// than requested. Call pdfr_encoder_destroy even after an exception.
+// Programs load the library at run time. They create an encoder, set its properties, and then write
+// the page. The functions throw an std::exception if they fail, so that no page is written with
+// less protection than requested. Call pdfr_encoder_destroy even after an exception.
 
 #pragma once
 
@@ -63,10 +63,9 @@ void pdfr_digitalsignature_set_location(PdfrasSignature* a_signature, const char
 void pdfr_digitalsignature_set_name(PdfrasSignature* a_signature, const char* a_text);
 void pdfr_digitalsignature_set_reason(PdfrasSignature* a_signature, const char* a_text);
 
-// These functions encrypt the file: pdfr_encoder_set_AES256_encrypter with passwords, and
-// pdfr_encoder_set_pubsec_encrypter for the owners of certificates. Permissions have the format of
-// the permission bits in PDF files (/P). If a_encryptMetadata is 0, the metadata remains readable
-// for everybody.
+// These functions encrypt the file, with passwords (AES256) or for the owners of certificates
+// (pubsec). Permissions are the permission bits of PDF files (/P). If a_encryptMetadata is 0,
+// everybody can read the metadata.
 void pdfr_encoder_set_AES256_encrypter(PdfrasEncoder* a_encoder, const char* a_userPassword,
                                        const char* a_ownerPassword, uint32_t a_permissions,
                                        int a_encryptMetadata);

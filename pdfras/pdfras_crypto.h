@@ -1,5 +1,5 @@
-// Wrappers for the functions of OpenSSL that the library uses. They own OpenSSL's objects and turn
-// its errors into exceptions.
+// Wrappers for functions of OpenSSL. They own OpenSSL's objects and turn its errors into
+// exceptions.
 
 #pragma once
 
@@ -26,8 +26,8 @@ using PdfrasBio = PdfrasOwned<BIO, BIO_free_all>;
 using PdfrasCertificate = PdfrasOwned<X509, X509_free>;
 using PdfrasCms = PdfrasOwned<CMS_ContentInfo, CMS_ContentInfo_free>;
 
-// Throws an exception if a_condition is false. The exception's text contains a_errorText and
-// OpenSSL's error.
+// Throws an exception if a_condition is false. The exception's text contains a_errorText, and
+// OpenSSL's error if there is one.
 void PdfrasThrowUnless(bool a_condition, const char* a_errorText);
 
 // Returns a_byteCount random bytes.

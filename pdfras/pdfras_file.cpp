@@ -147,12 +147,11 @@ static std::string FormatCurrentTime()
     return text;
 }
 
-// Writes the signature object and the end of the file. The signature covers the complete file,
-// except for the place where the signature itself is stored. The end of the file is also signed, so
-// it is created before the signature.
+// Writes the signature object and the end of the file. The signature covers everything except its
+// own place in the file, so the end of the file is created before the signature.
 void PdfrasFile::WriteSignature()
 {
-    // Enough for a signature with the signer's certificates.
+    // Usually enough for a signature with the signer's certificates.
     constexpr size_t signatureBytes = 16384;
     constexpr size_t holeBytes = 2 * signatureBytes + 2;
     constexpr size_t rangeBytes = 60; // padded to a fixed size, because later offsets depend on it

@@ -42,7 +42,7 @@ public:
     PdfrasSignature* GetSignature() const { return m_signature.get(); }
     bool IsEmpty() const { return m_length == 0; }
     bool HasObject(EPDFRASOBJECT a_object) const { return m_offsets[a_object] != 0; }
-    // Encrypts all objects that are written from now on.
+    // Sets how to encrypt the objects that are written from now on.
     void SetProtection(PdfrasProtection a_protection) { m_protection = std::move(a_protection); }
 
     void Start();

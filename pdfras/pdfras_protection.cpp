@@ -1,4 +1,5 @@
-// Encrypts files as defined in PDF 2.0, with passwords or for the owners of certificates.
+// Creates the keys and encryption dictionaries that PDF 2.0 defines, for passwords and for the
+// owners of certificates.
 
 #include "pdfras/pdfras_protection.h"
 
@@ -12,8 +13,8 @@ namespace {
 constexpr uint32_t s_reservedPermissions = 0xFFFFF2C0; // always set in a permission word
 constexpr const char* s_yesOrNo[] = {"false", "true"};
 
-// Returns the hash of a password, from which keys are made. It is slow on purpose, so that
-// attackers can't try many passwords.
+// Returns a hash of the password. The computation is slow on purpose, so that attackers can't try
+// many passwords.
 std::string HashPassword(std::string_view a_password, std::string_view a_salt,
                          std::string_view a_userEntry)
 {

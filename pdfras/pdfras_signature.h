@@ -27,9 +27,9 @@ struct PdfrasSignature {
 private:
     using Provider = PdfrasOwned<OSSL_PROVIDER, OSSL_PROVIDER_unload>;
 
-    // Older certificate files use ciphers that only OpenSSL's legacy provider supports. It is
-    // loaded into a separate library context, so that the settings of the host process don't
-    // change.
+    // Older certificate files use ciphers that only OpenSSL's legacy provider supports. The
+    // providers are loaded into a separate library context, so that the settings of the host
+    // process don't change.
     const PdfrasOwned<OSSL_LIB_CTX, OSSL_LIB_CTX_free> m_library;
     const Provider m_default;
     const Provider m_legacy; // may be null; then only such old files can't be read

@@ -36,16 +36,19 @@ struct DevScanResult {
 // of them while CreateOnlineFile is running.
 class CDevData {
 public:
-    // Processes a task of the exported function DataEntry, with which programs manage the data
-    // about scanners. a_reply receives the reply, which is valid until the next call. Returns true
-    // if the task has closed the interface, usually with <interfaceclose>. The next task must then
-    // be <interfaceopen>. a_driverSession is the device session of the open driver, or null if no
-    // driver is open.
+    // Processes a task of the exported function DataEntry. a_reply receives the reply, which is
+    // valid until the next call. a_driverSession is the device session of the open driver, or null
+    // if no driver is open.
+    //
+    // Returns true if the task has closed the interface, usually with <interfaceclose>. The next
+    // task must then be <interfaceopen>.
     bool DataEntry(const char* a_task, const char** a_reply, CDev* a_driverSession = nullptr);
 
     // Call CreateOnlineFile when a device has been opened, and DestroyOnlineFile when it is closed.
-    // CreateOnlineFile stores the device's serial number for the functions below. For some front
-    // ends, it also creates the file `online`, which shows other programs that the scanner is open.
+    // CreateOnlineFile stores the device's serial number, which the functions below need.
+    //
+    // For some front ends, CreateOnlineFile also creates the file `online`, which shows other
+    // programs that the scanner is open.
     void CreateOnlineFile(EDBID_FIRMWARE a_device, CDatabase& a_database);
     void DestroyOnlineFile(EDBID_FIRMWARE a_device);
 
@@ -60,9 +63,8 @@ public:
     static std::string GetIsisName() { return DevGetIsisDriverName(); }
     static std::string GetFileSetScanIni() { return DevIsisExternalLogPath(); }
 
-    // Stores the result of a scan: adds a record to the history of the scanner's scans, and adds
-    // the scan's failures to the scanner's counts (DevAccumulators). Call this at the end of each
-    // scan.
+    // Adds a scan to the history of the scanner's scans, and the scan's failures to the scanner's
+    // counts (DevAccumulators). Call this at the end of each scan.
     void SaveScanResult(EDBID_FIRMWARE a_device, CDatabase& a_database,
                         const DevScanResult& a_result) const;
 

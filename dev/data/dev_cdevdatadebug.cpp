@@ -116,9 +116,9 @@ EOSSTS DevWriteDebugSettings(const DevDebugSettings& a_settings, const std::stri
 
 // ---- Reading
 
-// Combines the debug switches of all programs into one DevDebugSettings. Programs whose switches
-// are all off are ignored. The result contains the switches of the first remaining program. If a
-// later program has different switches, `hasDifferentSwitches` is set.
+// Combines the debug switches of all programs. The result contains the switches of the first
+// program whose switches aren't all off. If another such program has different switches,
+// `hasDifferentSwitches` is set.
 class DebugSettingsReader {
 public:
     explicit DebugSettingsReader(DevDebugSettings& a_settings) : m_settings(a_settings) {}

@@ -27,14 +27,14 @@ struct DevDebugSwitches {
 
 // Specifies which of the programs in DevDebugProgram write debug logs and save images.
 struct DevDebugSettings {
-    unsigned programs = 0; // bits of DevDebugProgram that use `switches`; other programs are off
+    unsigned programs = 0; // bits of DevDebugProgram: the programs that use `switches`
     DevDebugSwitches switches;
     bool hasDifferentSwitches = false; // the programs' files contain different switches
 };
 
-// DevWriteDebugSettings writes a_settings to the INI files of all programs in DevDebugProgram, and
-// DevReadDebugSettings reads a_settings from these files. Keep a DevDataFolderLock of the model
-// open during these calls, so that no other process changes the files.
+// These functions write and read the debug settings of all programs in DevDebugProgram. Keep a
+// DevDataFolderLock of the model open during these calls, so that no other process changes the
+// files.
 //
 // Some programs have separate INI files for each user. a_userName selects the user. If it is empty,
 // the files that this process uses are selected.
@@ -49,7 +49,6 @@ struct DevIniKey {
     std::string key;
     std::optional<std::string> value; // missing: delete the key
 };
-// Changes or deletes a key in the INI file of a program, as a_key specifies. a_userName selects the
-// user's file, as for DevWriteDebugSettings. Returns OS_STS_BADARGUMENT if a_key.program isn't a
-// plain file name.
+// Changes or deletes a key in a program's INI file. a_userName selects the user, as for
+// DevWriteDebugSettings. Returns OS_STS_BADARGUMENT if a_key.program isn't a plain file name.
 EOSSTS DevWriteIniKey(const DevIniKey& a_key, const std::string& a_userName);

@@ -105,9 +105,8 @@ static std::array<SwitchElement, 3> GetSwitchElements(const DevDebugSwitches& a_
              {"logmagetoapp", a_switches.areOutputImagesSaved}}};
 }
 
-// Reads the file with the settings of this model's ISIS driver. a_path receives its path, which
-// stays empty if there is no such driver. a_settingsXml receives its content, which stays empty if
-// the file doesn't exist yet.
+// Reads the settings file of this model's ISIS driver. a_path stays empty if there is no such
+// driver. a_settingsXml stays empty if the file doesn't exist yet.
 static EOSSTS ReadIsisDriverSettings(std::string* a_path, std::string* a_settingsXml)
 {
     const std::string folder = DevIsisFolderPath("");

@@ -48,10 +48,8 @@ void CDevData::UpdateDeviceXml(EDBID_FIRMWARE a_device, CDatabase& a_database,
     }
 }
 
-// Queries the meters of a device for a log. Returns nothing if the query fails.
-//
-// The feeder is only queried if the driver has changed a meter since the last log. If not,
-// the stored meters are up to date, and the function returns nothing.
+// Queries the meters of a device for a log. Returns nothing if the query fails, or if the feeder's
+// stored meters are still up to date.
 static DevFacts QueryMetersForLog(EDBID_FIRMWARE a_device, CDatabase& a_database, CDev& a_session)
 {
     DevFacts meters;

@@ -16,7 +16,7 @@
 #include "os/process/os_costhread.h"
 
 // Returns true if a program has the scanner open. Such a program keeps the lock file a_path open.
-// If no program does, a killed program has left the file behind, and this function deletes it.
+// Otherwise, deletes the file, which a killed program has left behind.
 static bool IsOnlineFileOpen(const std::string& a_path)
 {
     COsFile mark; // OS_FILEOPEN_TEMPORARY: closing the file deletes it
@@ -43,8 +43,7 @@ static bool HasRunningProcessId(const std::string& a_folder)
 }
 
 // Returns the XML element for a scanner. a_descriptionFolder contains the description of the
-// scanner. a_usageFolder contains the files that show whether a program has the scanner open: the
-// lock file `online`, or files with process ids. Both can be the same folder.
+// scanner. a_usageFolder contains the files that show whether a program has the scanner open.
 static std::string CreateDeviceElement(const std::string& a_descriptionFolder,
                                        const std::string& a_usageFolder,
                                        DevFacts a_installedVersions,

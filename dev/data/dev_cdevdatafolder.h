@@ -19,17 +19,15 @@ struct DevScannerNames {
 };
 
 // The data folder of a scanner. From Open or Find until the destructor, the object locks the data
-// of all scanners of the model, so that other threads and processes wait. If a process is killed,
-// the system releases its lock.
+// of all scanners of the model, so that other threads and processes wait.
 class DevDataFolderLock {
 public:
     // Locks the data, and creates the scanner's folder if necessary. Waits up to 10 seconds for the
-    // lock. a_modelFolder is the name of the model's folder. If a_serialNumber is empty, GetPath
-    // returns the folder that contains the folders of all scanners of the model.
+    // lock. If a_serialNumber is empty, GetPath returns the folder with the data of all scanners of
+    // the model.
     EOSSTS Open(const std::string& a_modelFolder, const std::string& a_serialNumber);
-    // Like Open, but doesn't create the scanner's folder. Also succeeds if this folder doesn't
-    // exist. Use this to read data, so that no folder is created for a scanner that was never used
-    // on this computer.
+    // Like Open, but doesn't create the scanner's folder, and succeeds even if this folder doesn't
+    // exist. Use this to read data.
     EOSSTS Find(const std::string& a_modelFolder, const std::string& a_serialNumber);
     const std::string& GetPath() const { return m_path; }
     std::string GetPath(const std::string& a_fileName) const { return m_path + "/" + a_fileName; }

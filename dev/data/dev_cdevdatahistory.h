@@ -1,6 +1,6 @@
 // The history of a scanner's scans: a file to which a record is added after each scan.
 //
-// The file is a sequence of items. Each item is a letter (DevHistoryItem), followed by its data.
+// The file is a sequence of items. Each item is a character (DevHistoryItem), followed by its data.
 // Numbers are little-endian.
 //
 // The items '0' to '4' come first. Later scans can change the data of '2' to '4', but not its
@@ -8,8 +8,8 @@
 // again when they change. Then there is a record for each scan, which starts with its times and
 // ends with its settings.
 //
-// The data of all letters that aren't in DevHistoryItem starts with its length in 32 bits, so that
-// readers can skip unknown items.
+// If you add an item, its data must start with its length in 32 bits, so that older readers can
+// skip the item.
 
 #pragma once
 
@@ -36,8 +36,8 @@ enum DevHistoryItem : char {
     DEV_HISTORY_ATTRIBUTES = 'd',
     DEV_HISTORY_STATUSES = 'e', // the names of all statuses
 
-    // The start time and the end time of the scan. The first bytes of the end time are omitted if
-    // they are the same as in the start time. 'A' to 'F': the end time has 1 to 6 bytes.
+    // The start time of the scan, and the last 1 to 6 bytes of the end time ('A' to 'F'). The other
+    // bytes of the end time are the same as in the start time.
     DEV_HISTORY_TIMES = 'A',
     DEV_HISTORY_APPLICATION = 'G',
     DEV_HISTORY_KNOWNAPPLICATION = 'H', // 'H' to 'M': one letter for each name in '3'
@@ -58,9 +58,10 @@ inline constexpr std::array<size_t, 3> g_devHistoryCountBytes = {1, 2, 4};
 using DevHistoryTime = std::array<uint8_t, 6>;
 
 // Describes how the values of each setting are written to the history of scans, indexed by the
-// setting's id. 0 means that the setting isn't written. Otherwise, the two lowest bits
-// (g_devAttributeContainer) are the setting's EDBCONTAINERTYPE, and the other bits are described by
-// g_devAttributeByte and g_devAttributeCameras.
+// setting's id. 0 means that the setting is never written.
+//
+// The two lowest bits (g_devAttributeContainer) are the setting's EDBCONTAINERTYPE. The constants
+// below describe the other bits.
 using DevSettingAttributes = std::array<uint8_t, 512>;
 inline constexpr uint8_t g_devAttributeContainer = 3;
 inline constexpr uint8_t g_devAttributeByte = 8;       // a range whose values fit into a byte
@@ -74,7 +75,9 @@ inline constexpr std::array<int, 4> g_devHistoryBins = {DB_BIN_BITONAL_FRONT, DB
 
 // In the history of scans, the settings of a scan start with a byte that contains the flags
 // g_devSettingsSidesEqual and g_devSettingsRules. The sorting rules follow, then the id and the
-// values of each setting. An id of 255 or more is written as two bytes: 255, and the id minus 255.
+// values of each setting.
+//
+// An id of 255 or more is written as two bytes: 255, and the id minus 255.
 inline constexpr uint8_t g_devSettingsSidesEqual = 1; // front and rear have the same settings
 inline constexpr uint8_t g_devSettingsRules = 2;      // there are sorting rules
 inline constexpr uint8_t g_devSettingsLongId = 255;   // first byte of a long id
@@ -88,14 +91,15 @@ struct DevScanSettings {
     std::string block; // the flags, sorting rules and settings
 };
 
-// Adds a record about a scan to the history, the file with the records of all scans of the scanner.
-// If the process is killed during this call, the next call removes the incomplete record.
+// Adds a record about a scan to the history of the scanner's scans. If the process is killed during
+// this call, the next call removes the incomplete record.
 EOSSTS DevAddHistoryRecord(const DevDataFolderLock& a_folder, const DevScannerNames& a_scanner,
                            const DevScanResult& a_result, const DevScanSettings& a_settings);
 
-// Writes an XML report of a scanner's scans to the file a_reportPath. a_historyPath is the path of
-// the file with the history of these scans, or empty if there is none. If a_after isn't null, the
-// report only contains scans that began later. If there are no scans to report, writes an empty
-// report and returns OS_STS_NOTAVAILABLE.
+// Writes an XML report of the scans in the history a_historyPath to the file a_reportPath. If
+// a_after isn't null, the report starts with the first scan that began later.
+//
+// If a_historyPath is empty, or there are no scans to report, writes an empty report and returns
+// OS_STS_NOTAVAILABLE.
 EOSSTS DevWriteHistoryReport(const std::string& a_historyPath, const std::string& a_reportPath,
                              const OsTimeRecord* a_after);

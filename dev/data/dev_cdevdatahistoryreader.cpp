@@ -86,7 +86,7 @@ std::string FormatTime(const char* a_format, const OsTimeRecord& a_time)
 
 class HistoryReporter {
 public:
-    // Reports the scans that began after a_after, or all scans if a_after is null.
+    // If a_after isn't null, the report starts with the first scan that began later.
     HistoryReporter(std::string a_path, COsFile* a_report, const OsTimeRecord* a_after)
         : m_path(std::move(a_path)), m_report(*a_report), m_after(a_after)
     {
@@ -133,8 +133,7 @@ private:
 };
 
 // Reports the scans. The history may be cut off anywhere, because a disk was full or a program was
-// killed. All complete records are reported. If a history has content, but no complete record, the
-// function fails, because it is unknown whether there were scans.
+// killed. Fails if the history has content, but no complete record.
 EOSSTS HistoryReporter::Read(std::string_view a_history)
 {
     Write("<history>\n");

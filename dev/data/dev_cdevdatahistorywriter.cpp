@@ -251,8 +251,7 @@ DevHistoryTime PackTime(const OsTimeRecord& a_time)
             byte(a_time.hour),         byte(a_time.minute), byte(a_time.second)};
 }
 
-// Returns the item with the start time and the end time of a scan. The first bytes of the end time
-// are omitted if they are the same as in the start time. Its last byte is always written.
+// Returns the item DEV_HISTORY_TIMES. At least the last byte of the end time is written.
 std::string CreateTimesItem(const OsTimeRecord& a_start, const OsTimeRecord& a_end)
 {
     const DevHistoryTime start = PackTime(a_start);

@@ -1,4 +1,4 @@
-// DevIniFile: an INI file of another program. The file may not exist yet.
+// DevIniFile: an INI file of the driver or another program. The file may not exist yet.
 
 #pragma once
 

@@ -7,9 +7,8 @@
 // Returns the name of this model's ISIS driver, or an empty string if there is none.
 std::string DevGetIsisDriverName();
 
-// Returns a folder of this model's ISIS driver: the folder with its settings if a_subfolder is
-// empty, or the folder with its presets if a_subfolder is "Presets/". Returns an empty string if
-// the folder doesn't exist.
+// Returns the folder with the settings of this model's ISIS driver, or with its presets if
+// a_subfolder is "Presets/". Returns an empty string if the folder doesn't exist.
 std::string DevIsisFolderPath(const std::string& a_subfolder);
 
 // Returns the path of `setscan.ini`, the settings file of the ISIS toolkit, or an empty string if

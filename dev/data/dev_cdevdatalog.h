@@ -1,6 +1,5 @@
-// Logs that describe a scanner: its identity, its software and its use. There are layouts for
-// users, for programs, and for the file `device.xml`, in which the library stores the description
-// of a scanner.
+// Logs that describe a scanner: its identity, its software and its use. They can be written in
+// several layouts (EGLI_TYPE).
 
 #pragma once
 
@@ -17,7 +16,7 @@ enum EGLI_TYPE : int {
     GLI_TYPE_COLUMNS = 1,   // for users: labels in one column, values in the other
     GLI_TYPE_XML = 2,       // XML for programs
     GLI_TYPE_LISTED = 3,    // like XML, but as a part of a list of scanners
-    GLI_TYPE_DEVICEXML = 4, // for the file `device.xml`
+    GLI_TYPE_DEVICEXML = 4, // for the file `device.xml`, which stores the description of a scanner
 };
 
 // Facts about a scanner, such as its serial number. The key is the name of the XML element that
@@ -34,8 +33,8 @@ struct DevScannerFacts {
 std::string DevFormatScannerLog(EGLI_TYPE a_layout, const DevScannerFacts& a_facts,
                                 CDatabase* a_database);
 
-// Reads the facts about a scanner, such as its serial number, from a_text. a_text is the content of
-// a file `device.xml`, which DevFormatScannerLog has created with GLI_TYPE_DEVICEXML.
+// Reads the facts about a scanner from a_text, the content of a file `device.xml`
+// (GLI_TYPE_DEVICEXML).
 DevFacts DevParseDeviceXml(const std::string& a_text);
 
 // Shifts an XML text to the left until its first line isn't indented, and deletes empty lines.

@@ -27,9 +27,7 @@ static constexpr EDBID_FIRMWARE s_flatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
 
 static const char* GetColorName(bool a_isWhite) { return a_isWhite ? "white" : "black"; }
 
-// Returns the name of the flatbed for logs. If the flatbed is a separate device, this is the word
-// "platen" in the user's language. Otherwise, this is the name that the scanner has reported, or
-// else the name of the flatbed's type.
+// Returns the name of the flatbed for logs.
 static std::string GetFlatbedName(CDatabase& a_database)
 {
     static constexpr std::pair<std::string_view, const char*> s_types[] = {

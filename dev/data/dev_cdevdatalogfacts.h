@@ -11,14 +11,13 @@ class CDev;
 DevScannerFacts DevGetFactsFromDatabase(EDBID_FIRMWARE a_device, CDatabase& a_database);
 
 // Queries the meters of the scanner and adds them to a_facts. Returns false if the scanner hasn't
-// returned any meter, or has gone offline. This may take long, so don't call it while a
-// DevDataFolderLock is open.
+// returned any meter, or has gone offline. Don't call this while a DevDataFolderLock is open,
+// because it may take long.
 bool DevQueryMeters(EDBID_FIRMWARE a_device, CDatabase& a_database, CDev& a_session,
                     DevFacts* a_facts);
 
-// Adds the name and version of the installed driver package, and the versions of its programs, to
-// a_facts. a_flatbedFolder is the name of the folder with the flatbed's own software, or empty if
-// the flatbed has none.
+// Adds the versions of the installed driver package and of its programs to a_facts. a_flatbedFolder
+// is the name of the folder with the flatbed's own software, or empty if there is none.
 void DevAddSoftwareVersions(EDBID_FIRMWARE a_device, const std::string& a_flatbedFolder,
                             DevScannerFacts* a_facts);
 

@@ -112,9 +112,7 @@ static void AppendValue(std::string* a_block, const DbSetting& a_setting, uint8_
 }
 
 // Returns the value of a setting if it can be written in the short form: only once for all cameras,
-// with the flag g_devSettingsAllBins. Otherwise, returns 0. The short form requires that the
-// setting is an enumeration, that it can be changed for all four cameras, and that they all have
-// the same value, which must fit into 7 bits.
+// with the flag g_devSettingsAllBins. Otherwise, returns 0.
 static uint8_t FindCommonValue(const std::array<DbSetting, 4>& a_cameraSettings,
                                uint8_t a_attributes)
 {

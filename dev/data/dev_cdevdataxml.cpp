@@ -129,8 +129,7 @@ CDevDataXml::CommandResult CDevDataXml::Set(const OsXmlNode& a_command)
 }
 
 // Returns the device session of the open driver. If no driver is open, creates a session without a
-// scanner, which later calls return again. If the session can't be created, logs an error and
-// returns null.
+// scanner, which later calls return again. Returns null on failure.
 CDev* CDevDataXml::GetDeviceSession()
 {
     if (m_driverSession != nullptr) {

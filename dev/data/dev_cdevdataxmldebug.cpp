@@ -147,9 +147,8 @@ CDevDataXml::CommandResult CDevDataXml::ChangeIniKey(const OsXmlNode& a_command)
     return !key || DevWriteIniKey(*key, m_userName) == OS_STS_SUCCESS ? "success" : "fail";
 }
 
-// Processes the element <debug> of <interfaceopen>. Turns the debug logs of all programs on or off,
-// except that logs of connections are always turned off. Also changes the INI file keys that are
-// specified in <force> elements.
+// Processes the element <debug> of <interfaceopen>: turns debug logs on or off, and changes the INI
+// file keys that are specified in <force> elements.
 bool CDevDataXml::ApplyDebugElement(const OsXmlNode& a_debugElement) const
 {
     constexpr int mostKeys = 8;
