@@ -57,7 +57,8 @@ EDEVSTS DevCalibration::Begin()
     if (status == DEV_STS_SUCCESS) {
         status = BeginInDevice();
     }
-    m_status.store(status);
+    // In m_status, DEV_STS_BUSY would mean that a calibration is running.
+    m_status.store(status == DEV_STS_BUSY ? DEV_STS_FAIL : status);
     return status;
 }
 

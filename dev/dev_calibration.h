@@ -33,9 +33,9 @@ public:
     // Prepares the scanner for the calibration. May wait up to 10 seconds for the calibration
     // sheet, and fails if none is inserted.
     //
-    // Returns DEV_STS_BUSY if a calibration is running. Don't call End in this case, because it
-    // would stop that calibration. After any other failure, you can call End to close the message
-    // that Begin has shown to the user.
+    // Returns DEV_STS_BUSY if the scanner is busy, or if a calibration is running (see GetStatus).
+    // Don't call End while a calibration is running, because it would stop that calibration. After
+    // any other failure, you can call End to close the message that Begin has shown to the user.
     EDEVSTS Begin();
     // Starts the calibration on a separate thread and returns immediately.
     EDEVSTS Run();
@@ -48,8 +48,8 @@ public:
     // Restores the factory calibration.
     EDEVSTS Reset();
 
-    // Returns DEV_STS_BUSY while a calibration runs, and its result afterwards. Between Begin and
-    // Run, returns the result of Begin. If there was no calibration, returns DEV_STS_PROCESSERROR.
+    // Returns DEV_STS_BUSY only while a calibration runs, and its result afterwards. If Begin has
+    // failed, returns an error. If there was no calibration, returns DEV_STS_PROCESSERROR.
     EDEVSTS GetStatus() const { return m_status; }
     void SetStatus(EDEVSTS a_status) { m_status.store(a_status); }
 

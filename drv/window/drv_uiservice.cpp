@@ -51,8 +51,8 @@ public:
                 status = calibration.Run();
             }
         }
-        // DEV_STS_BUSY means that the calibration is running.
-        ReplyWithResult(a_request, status == DEV_STS_BUSY ? DEV_STS_SUCCESS : status);
+        const bool isRunning = calibration.GetStatus() == DEV_STS_BUSY;
+        ReplyWithResult(a_request, status == DEV_STS_BUSY && isRunning ? DEV_STS_SUCCESS : status);
     }
     void RunCalibration(const DrvUiRequest& a_request)
     {

@@ -62,6 +62,11 @@ TEST_F(Calibration, ReturnsItsResultAndEndsOnce)
         EXPECT_EQ(CountOccurrences(Log(), " calibrateend "), ++ends);
     }
     EXPECT_STREQ(database.Config().GetString("magnificationtestresultfront"), "10012");
+
+    ControlSimulator("sheets 1");
+    ControlSimulator("on calibratebegin 1 answer busy");
+    EXPECT_EQ(device.Calibration().Begin(), DEV_STS_BUSY);
+    EXPECT_EQ(device.Calibration().Begin(), DEV_STS_SUCCESS) << "the scanner is free again";
 }
 
 TEST_F(Calibration, CanBeEndedWhileTheLampsWarmUp)

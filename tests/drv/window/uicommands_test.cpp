@@ -297,6 +297,10 @@ TEST(UiCommands, HandleLogsAndDiagnostics)
     EXPECT_EQ(GetStatus(window.SendAndReceive("<diagnosticend></diagnosticend>")), "success");
     EXPECT_THAT(window.SendAndReceive("<calibratereset></calibratereset>"),
                 HasSubstr("<reportvalues>"));
+    RunningDriver::ControlSimulator("sheets 1");
+    RunningDriver::ControlSimulator("on calibratebegin 1 answer busy");
+    EXPECT_EQ(GetStatus(window.SendAndReceive("<calibratebegin></calibratebegin>")), "fail");
+    RunningDriver::ControlSimulator("sheets 0");
 
     // When the user ends the calibration, the driver no longer waits for the calibration sheet.
     EXPECT_EQ(GetStatus(window.Set("adfautostart", "true")), "success");
