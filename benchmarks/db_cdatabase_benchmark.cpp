@@ -1,6 +1,5 @@
-// Benchmarks of the database: loading it, adapting it to a model, and changing settings on which
-// other settings depend. For comparison, other benchmarks only parse XML: the texts that the
-// database loads, and a task that changes a setting.
+// Benchmarks of the database: loading it, adapting it to a model, and changing settings. For
+// comparison, other benchmarks only parse XML texts.
 
 #include <benchmark/benchmark.h>
 #include <pugixml.hpp>
@@ -30,9 +29,8 @@ static void CDatabaseSet(benchmark::State& a_state)
 }
 BENCHMARK(CDatabaseSet);
 
-// Handlers for a task that requests the same change as the benchmark CDatabaseSet. The benchmark
-// DispatchSetTask measures how long it takes to parse this task, call the handlers and write the
-// reply.
+// Handlers for the benchmark DispatchSetTask, which parses a task, calls these handlers and writes
+// a reply. The handlers don't change any setting.
 class SetBenchmarkHandlers {
 public:
     OS_XML_HANDLER(SetBenchmarkHandlers, Enter)
@@ -80,8 +78,8 @@ static void CDatabaseFixDefaultAll(benchmark::State& a_state)
 }
 BENCHMARK(CDatabaseFixDefaultAll)->Unit(benchmark::kMicrosecond);
 
-// Changes the settings that offer several values, one after the other. The argument is the number
-// of changes.
+// Changes settings that offer several values, one after the other. The argument is the number of
+// changes.
 static void CDatabaseSetInTurn(benchmark::State& a_state)
 {
     LoadedDatabase model("tav900");

@@ -19,7 +19,7 @@ static fs::path GetProfileFolderPath()
     return fs::path(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) / "profiles";
 }
 
-// A database with two saved profiles, which differ in all settings that offer several values.
+// A database with two saved profiles, which differ in many settings.
 class TwoProfiles : public LoadedDatabase {
 public:
     static constexpr const char* ms_names[] = {"Invoices", "Photos"};

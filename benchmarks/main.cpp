@@ -1,9 +1,9 @@
 // Runs the benchmarks, or only those that a filter selects:
 //     scancore_benchmarks --benchmark_filter='COsXml.*'
-// Each group of benchmarks runs in a separate process. A group consists of successive benchmarks
-// whose names begin with the same word. Memory and threads that one group leaves behind can't
-// affect the results of the next group. A separate process is also required because a process can
-// open a driver only once.
+//
+// Successive benchmarks whose names begin with the same word are a group. Each group runs in a
+// separate process. It therefore doesn't affect the results of the others, and can open a driver of
+// its own.
 
 #include <benchmark/benchmark.h>
 

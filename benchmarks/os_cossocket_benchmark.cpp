@@ -1,5 +1,5 @@
 // Benchmark of moving data from one process to another: with the channels of COsSocket, compared
-// with a pipe. The argument is the number of bytes that both sides write or read at a time.
+// with a pipe. The argument is the size of the buffers in bytes.
 
 #include <benchmark/benchmark.h>
 #include <csignal>
@@ -16,8 +16,7 @@ namespace {
 constexpr size_t s_total = 256 << 20;
 
 // Measures how fast a second process can send data to this process. The second process calls
-// a_write with a buffer until it is killed. This process calls a_read with a buffer. a_read returns
-// the number of bytes that it has read, or 0 on failure.
+// a_write. This process calls a_read, which returns the number of bytes, or 0 on failure.
 template <class Write, class Read>
 void Move(benchmark::State& a_state, Write a_write, Read a_read)
 {

@@ -42,9 +42,8 @@ public:
     size_t m_commands = 0;
 };
 
-// Returns a template that assigns handlers to 200 elements: the task, 49 commands with three
-// arguments each, and three others. Arguments have a handler for their start. Commands have a
-// handler for their start and another one for their end.
+// Returns a template that assigns handlers to 200 elements. Most of them are commands with three
+// arguments.
 static std::string CreateTemplate()
 {
     const auto command = [](const std::string& a_name) {
@@ -77,9 +76,8 @@ static void PugixmlLoad(benchmark::State& a_state)
 {
     pugi::xml_document xml;
     xml.load_buffer(GetLargeTask().data(), GetLargeTask().size());
-    // This vector is allocated behind the document, so the heap can't return the memory of the
-    // document to the system after each pass. Otherwise, the benchmark would measure the system
-    // more than the parser.
+    // This vector is allocated behind the document, so the heap can't return the document's memory
+    // to the system after each pass. Otherwise, the benchmark would mostly measure the system.
     const std::vector<char> behind(100000);
     for (auto _ : a_state) {
         if (!xml.load_buffer(GetLargeTask().data(), GetLargeTask().size())) {

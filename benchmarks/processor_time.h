@@ -27,10 +27,10 @@ inline double GetProcessorSeconds()
     return seconds;
 }
 
-// Measures the processor time of a_work, which processes a_bytes bytes and returns false if it
-// fails. Meanwhile, this thread and its child processes run on a single processor. a_prepare runs
-// before each iteration and isn't measured. Call UseManualTime() for benchmarks that use this
-// function.
+// Measures the processor time of a_work, which returns false if it fails. a_bytes is the amount of
+// data that a_work processes. a_prepare runs before each iteration and isn't measured.
+//
+// Call UseManualTime() for benchmarks that use this function.
 template <class Work>
 void MeasureProcessorTime(
     benchmark::State& a_state, size_t a_bytes, const Work& a_work,

@@ -1,8 +1,7 @@
 // The part of the OpenUSB interface that scancore and brevant use.
 //
-// Names that begin with usb_ or openusb_, and all numbers, are those of the original interface. An
-// OpenUSB library from another source may have different structures. Compare its header before you
-// use it.
+// The names of the functions, and all numbers, are those of the original interface. An OpenUSB
+// library from another source may have different structures. Compare its header before you use it.
 
 #pragma once
 
@@ -41,7 +40,7 @@ enum openusb_transfer_type : int {
     USB_TYPE_LAST,
 };
 
-// Descriptors. Their members have the names of the USB standard.
+// Descriptors of the USB standard.
 struct usb_device_desc {
     uint8_t bLength;
     uint8_t bDescriptorType;
@@ -99,7 +98,7 @@ struct usb_string_desc {
 };
 
 struct openusb_dev_data {
-    // The strings are null if the device has none, or if it can't be opened.
+    // A string is null if the device doesn't have it, or if it can't be read.
     usb_string_desc* manufacturer;
     usb_string_desc* product;
     usb_string_desc* serialnumber;
@@ -162,9 +161,8 @@ struct openusb_request_handle {
         openusb_intr_request* intr;
         openusb_bulk_request* bulk;
     } req;
-    // Called when a transfer of openusb_xfer_aio has ended. The request may then be reused or
-    // freed. All other transfers wait until the callback returns, so it must neither block nor
-    // close the device. Its return value is ignored.
+    // Called when a transfer of openusb_xfer_aio has ended. May reuse or free the request, but must
+    // neither block nor close the device. The return value is ignored.
     int32_t (*cb)(openusb_request_handle*);
     void* arg;
 };
@@ -182,9 +180,10 @@ void openusb_set_debug(openusb_handle_t, uint32_t level, uint32_t flags, openusb
 const char* openusb_strerror(int32_t result);
 int32_t openusb_set_default_timeout(openusb_handle_t, openusb_transfer_type, uint32_t ms);
 
-// Sets the callback for devices that are plugged in or removed. The callback may block, and may use
-// the device. Null turns the callback off. Waits until a running callback has returned, unless the
-// callback itself calls this function.
+// Sets the callback for devices that are plugged in (USB_ATTACH) or removed (USB_REMOVE). Null
+// removes the callback. The callback may block, and may use the device.
+//
+// Waits until a running callback has returned, unless the callback itself calls this function.
 int32_t openusb_set_event_callback(openusb_handle_t, openusb_event, openusb_event_callback, void*);
 
 // Returns the devices on a bus; 0 means all buses. The list is null if there are no devices. The

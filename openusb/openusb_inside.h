@@ -74,8 +74,8 @@ private:
     uint64_t m_last = 0;
 };
 
-// The object behind an openusb_handle_t. Each call of openusb_init creates one, with its own list
-// of devices and its own threads.
+// The object behind an openusb_handle_t. Each call of openusb_init creates an object with its own
+// list of devices and its own threads.
 class OpenUsbLibrary {
 public:
     OpenUsbLibrary() = default;
@@ -170,7 +170,7 @@ private:
 
     std::mutex m_lock; // protects the members below
     std::map<const openusb_request_handle*, libusb_transfer*> m_running;
-    unsigned m_unfinished = 0; // transfers whose callbacks haven't returned yet
+    unsigned m_unfinished = 0; // running transfers, and those whose callback hasn't returned
     bool m_isClosing = false;
     std::condition_variable m_ended;
 };

@@ -7,7 +7,7 @@
 
 namespace {
 
-// The members that all types of requests have in common.
+// Members that all types of requests have in common.
 struct TransferRequest {
     uint8_t* payload;
     uint32_t length;

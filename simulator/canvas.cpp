@@ -75,10 +75,9 @@ void Canvas::DrawLine(double a_fromX, double a_fromY, double a_toX, double a_toY
     }
 }
 
-// Letters are drawn on a grid (letters.h). s_stepAcross is the width of a grid step relative to its
-// height. s_stepsToNext is the distance from one letter to the next, in horizontal steps.
-static constexpr double s_stepAcross = 0.8;
-static constexpr double s_stepsToNext = 5.75;
+// Letters are drawn on a grid (letters.h).
+static constexpr double s_stepAcross = 0.8;   // the width of a grid step relative to its height
+static constexpr double s_stepsToNext = 5.75; // from one letter to the next, in horizontal steps
 
 int Canvas::GetTextWidth(int a_height, std::string_view a_text)
 {
@@ -153,8 +152,7 @@ size_t Canvas::CountDarkPixels(int a_sheetWidth, int a_sheetHeight) const
 }
 
 // Returns the brightness from which a pixel of a photo becomes white in bitonal images. The result
-// depends on the position of the pixel, so that photos consist of dots, as in a newspaper: the
-// darker the photo, the larger the dots.
+// depends on the position of the pixel, so that photos consist of dots, as in a newspaper.
 static int GetDitherThreshold(int a_x, int a_y)
 {
     const int x = a_x % 8 * 2 - 7; // the distance from the center of the dot in half pixels

@@ -42,12 +42,11 @@ public:
     void DrawPhoto(int a_x, int a_y, int a_width, int a_height,
                    Color (*a_getColor)(double, double));
 
-    // These functions return the rows in the formats of a scanner. GetColorPixels returns three
-    // bytes for each pixel (red, green and blue). GetGrayPixels returns one byte for each pixel.
-    // GetBitonalPixels returns one bit for each pixel, which is 1 for white. Each row begins with a
-    // new byte.
+    // Returns three bytes for each pixel: red, green and blue.
     const std::string& GetColorPixels() const { return m_pixels; }
+    // Returns one byte for each pixel.
     std::string GetGrayPixels() const;
+    // Returns one bit for each pixel, which is 1 for white. Each row begins with a new byte.
     std::string GetBitonalPixels() const;
     // Returns the number of dark pixels. Ignores pixels outside of a sheet with this size.
     size_t CountDarkPixels(int a_sheetWidth, int a_sheetHeight) const;

@@ -1,6 +1,5 @@
-// Colors: simulates the commands for colors that the scanner can drop out of images, and for colors
-// that users have taught. Depending on the model, the driver sends these commands to the device
-// library or to the imaging component.
+// Colors: the colors that the scanner can remove from images, and the commands for them. Depending
+// on the model, the driver sends these commands to the device library or to the imaging component.
 
 #pragma once
 
@@ -12,8 +11,8 @@
 
 class Colors {
 public:
-    // Executes the command with the name a_command and the content a_content. Returns false if the
-    // command doesn't concern colors.
+    // Executes the command with the name a_command and the content a_content. Returns false if this
+    // class doesn't support the command.
     bool ExecuteIfColorCommand(std::string_view a_command, std::string_view a_content,
                                Reply* a_reply);
 

@@ -42,8 +42,8 @@ struct Device : ComponentState {
     std::map<std::string, std::string, std::less<>> config;
     std::string inquiry;
 
-    // The sides ("front" or "rear") for which color detection is on. For each page on such a side,
-    // the scanner delivers either the color or the bitonal image, but not both.
+    // The sides, such as "front", on which the scanner detects whether a page has color. See
+    // Window::isDetectingColor.
     std::set<std::string, std::less<>> colorDetectingCameras;
     Colors colors;
     std::string activity;    // the text of the activity log
@@ -68,8 +68,8 @@ struct Device : ComponentState {
     // Returns true if this is the library of a flatbed. The flatbed uses a copy of this library in
     // another folder.
     bool IsFlatbed() const { return model.ends_with("flatbed"); }
-    // Calls the driver's callback a_name on the library's thread, if the driver has registered it.
-    // a_elements is added to the callback's XML text.
+    // Queues a call of the driver's callback a_name, unless the driver hasn't registered it or the
+    // script suppresses the call. a_elements is added to the callback's XML text.
     void QueueCallback(std::string_view a_name, std::string_view a_elements);
 
     bool ExecuteOwnScriptLine(std::string_view a_keyword, std::string_view a_arguments) override;

@@ -38,7 +38,7 @@ static bool SetBarcode(Sheet* a_sheet, Arguments a_arguments)
     return !a_arguments.empty();
 }
 
-// Elements that a script can add to the reports of images. They have no other effect.
+// Elements that a script can add to the reports of images.
 static constexpr std::string_view s_reported[] = {
     "printerindex",     "stampcount",     "imagetype",       "useraction",
     "imagechunknumber", "imagechunklast", "autocoloramount", "autocolorthreshold"};
@@ -209,8 +209,8 @@ bool Device::ExecuteOwnScriptLine(std::string_view a_keyword, std::string_view a
     return command != std::end(s_commands) && command->run(this, a_arguments);
 }
 
-// Returns false for a <getoutput> that finds no image and no status. The number of such commands
-// depends on the timing, so they aren't counted when a script refers to the Nth <getoutput>.
+// Ignores a <getoutput> for which there is no image or status, because the number of such commands
+// depends on the timing.
 bool Device::CanTriggerScriptLines(std::string_view a_command) const
 {
     return a_command != "getoutput" || scan.HasOutput();

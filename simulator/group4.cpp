@@ -87,9 +87,8 @@ static void WriteRun(BitWriter* a_bits, int a_length, bool a_isBlack)
     a_bits->AppendCode(codes[static_cast<size_t>(a_length % 64)]);
 }
 
-// Finds the positions at which the color changes in a row. The color before the first pixel counts
-// as white. The width of the row is added four times at the end, so that CompressRow can read
-// beyond the last change.
+// Finds the positions at which the color changes in a row. The color before the row counts as
+// white. Adds a_width four times, so that CompressRow can read beyond the last change.
 static void FindColorChanges(std::string_view a_row, int a_width, std::vector<int>* a_positions)
 {
     a_positions->clear();
@@ -117,10 +116,10 @@ static void CompressRow(BitWriter* a_bits, const std::vector<int>& a_changesAbov
     // The position up to which the row has been compressed. -1 means that nothing has been written
     // yet.
     int from = -1;
-    // `next` is the index in a_changes of the next change of color. If it is odd, this change ends
-    // a black run. `above` is the index in a_changesAbove of the first change after `from` that
-    // begins a run of the same color as the change `next`.
+    // The index of the next change in a_changes. An odd index is a change from black to white.
     size_t next = 0;
+    // The index of the first change after `from` in a_changesAbove that has the same new color as
+    // the change `next`.
     size_t above = 0;
     while (from < a_width) {
         const bool isBlack = next % 2 == 1;

@@ -119,8 +119,8 @@ std::string JpegEncoder::Header() const
            CreateSegment('\xDA', scan + "\0\x3F\0"s);
 }
 
-// The pixels for one row of blocks, divided into brightness and two color components. Four pixels
-// share the values of the color components.
+// The brightness of the pixels in one row of blocks and, for color images, two color components.
+// Four pixels share the values of the color components.
 struct JpegEncoder::Planes {
     int width; // the width of the first component; the others have half the width and height
     std::vector<float> parts[3];
@@ -195,10 +195,8 @@ static void Transform(float* a_values, int a_step)
     a_values[7 * a_step] = plus - highTurned;
 }
 
-// Writes a number that follows a_zeroCount zeros. A code for a_zeroCount and for the number of bits
-// comes first, then the bits of the number. A negative number is written as its difference from the
-// lowest number with as many bits. For example, -5 has three bits. The lowest such number is -7, so
-// 2 is written.
+// Writes a number that follows a_zeroCount zeros: first a code for a_zeroCount and the number of
+// bits, then the bits. A negative number is written as the lowest bits of a_value - 1.
 static void WriteCoefficient(BitWriter* a_bits, const std::array<BitCode, 256>& a_codes,
                              int a_zeroCount, int a_value)
 {

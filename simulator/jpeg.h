@@ -1,6 +1,5 @@
-// JpegEncoder: compresses gray and color images as baseline JPEG. Groups of rows are compressed
-// independently of each other, so that a part of an image can be replaced without compressing the
-// rest again.
+// JpegEncoder: compresses gray and color images as baseline JPEG. Parts of an image can be replaced
+// without compressing the rest again.
 
 #pragma once
 
@@ -9,8 +8,8 @@
 #include <string>
 #include <string_view>
 
-// Compresses a gray or color image. The JPEG file consists of the result of Header, the results of
-// CompressRows from top to bottom, and the constant End.
+// The JPEG file consists of the result of Header, the results of CompressRows from top to bottom,
+// and the constant End.
 class JpegEncoder {
 public:
     // The argument a_first of CompressRows must be a multiple of this number.

@@ -4,10 +4,8 @@
 #include <iterator>
 #include <string_view>
 
-// A letter that consists of lines between points. Each pair of digits is a point: the x position,
-// and the height above the lowest point of a "g". For example, 02 is the bottom left corner of a
-// capital letter, and 48 is its top right corner. After a space, a new line begins. A single point
-// is a dot.
+// A letter that consists of lines between points. Each pair of digits is a point: x, and the height
+// above the lowest point of a "g". A space begins a new line, and a single point is a dot.
 struct Letter {
     char letter;
     std::string_view points;

@@ -14,8 +14,7 @@
 using namespace std::chrono_literals;
 
 // Sets whether the current thread can be cancelled. The destructor restores the previous state. The
-// driver may cancel a thread that seems to hang in this library. Such a thread may only end during
-// a delay that the script has requested, but not while it changes data.
+// driver may cancel a thread that seems to hang, but not while the thread changes data.
 class CancelStateScope {
 public:
     explicit CancelStateScope(int a_cancelState)

@@ -1,6 +1,5 @@
 // Library: the base class of the simulated device library and of the simulated imaging component.
-// It receives tasks, each of which contains one command, and returns replies. A script can change
-// what happens (README.md).
+// It executes tasks with one command each. A script can change what happens (README.md).
 
 #pragma once
 
@@ -19,10 +18,11 @@ public:
     Library(const Library&) = delete;
     Library& operator=(const Library&) = delete;
 
-    // ProcessTask executes a task and returns the reply, or null if the script suppresses the
-    // reply. ExecuteScript executes lines of a script and returns an error message, or "" if all
-    // lines were successful. The returned text is valid until the next call of the same function.
+    // Executes a task. Returns the reply, which is valid until the next task, or null if the script
+    // suppresses the reply.
     const char* ProcessTask(const char* a_task);
+    // Executes lines of a script. Returns an error message, or "" if all lines were successful. The
+    // text is valid until the next call.
     const char* ExecuteScript(const char* a_lines);
 
 protected:
@@ -32,9 +32,8 @@ protected:
     // a_content its content.
     virtual Reply ExecuteCommand(std::string_view a_command, std::string_view a_content)
         OS_REQUIRES(m_lock) = 0;
-    // Called when a command or lines of a script may have changed the state. Starts and ends the
-    // library's threads as the new state requires. May use its argument to release the lock
-    // temporarily.
+    // Called when the state may have changed. Starts and ends the library's threads as necessary.
+    // May use its argument to release the lock temporarily.
     virtual void OnStateChanged(OsGuard<OsMutex>*) OS_REQUIRES(m_lock) {}
 
     OsMutex m_lock;

@@ -20,10 +20,8 @@ struct Page {
     void Draw(Canvas* a_canvas) const;
     void DrawSheetNumber(Canvas* a_canvas, int a_number) const;
 
-    // The sheet's number is drawn between NumberTop and NumberEnd, in 1/1200 inch. Only this part
-    // of an image is drawn again for each sheet. The class Picture may move both positions slightly
-    // upwards, because parts of a JPEG image can only begin at certain rows. So that the number
-    // isn't cut off, there is some space between the number and NumberEnd.
+    // The sheet's number is drawn between these positions, in 1/1200 inch. Leave some space above
+    // NumberEnd, because the class Picture may move both positions slightly upwards.
     static constexpr int NumberTop = 560;
     static constexpr int NumberEnd = 2000;
 

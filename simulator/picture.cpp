@@ -35,8 +35,8 @@ static Raster GetRaster(const Window& a_window)
             a_window.left - a_window.sheet, a_window.top};
 }
 
-// Returns the row of the image that shows the position a_y of the sheet. The result is rounded down
-// to a row at which a part of a JPEG image can begin.
+// Returns the row of the image that shows the position a_y of the sheet, rounded down to a row at
+// which a part of a JPEG image can begin.
 static int GetRowAt(const Raster& a_raster, int a_y)
 {
     const int row = (a_y - a_raster.top) * a_raster.dpi / UnitsPerInch;

@@ -1,5 +1,5 @@
 // Picture: the image of a page in one window. The page is drawn only once. For each sheet, only the
-// part with the number is drawn again. In JPEG images, only this part is also compressed again.
+// part with the sheet's number is drawn again.
 
 #pragma once
 
@@ -21,7 +21,7 @@ struct Window {
     int quality = 80;
     int dpi = 200;
     bool isInverted = false;
-    bool isFramed = false; // the image shows the frame below and not the sheet
+    bool isFramed = false; // the image shows the frame and not the whole sheet
     int transport = 0;     // the width of the feeder if the frame is relative to it, otherwise 0
     int sheet = 0;         // the left edge of the sheet in the feeder
     // The frame, which is the part that the image shows, in 1/1200 inch.

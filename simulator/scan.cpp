@@ -37,9 +37,8 @@ void Scan::End()
     ++m_scan;
 }
 
-// If color detection is on for a side, the scanner delivers the bitonal image of a blank page, and
-// the color image of any other page. If the driver hasn't requested this image type, the scanner
-// delivers the other one.
+// With color detection, the scanner delivers blank pages as bitonal images, and all others as color
+// images. If the driver hasn't requested this image type, the scanner delivers the other one.
 bool Scan::IsImageSuppressed(const Window& a_window) const
 {
     const bool isBlank = m_sheet.blankSides.contains(a_window.camera);

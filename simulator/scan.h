@@ -93,8 +93,8 @@ public:
 
     // Returns true if PopOutput returns a result other than "noimageready".
     bool HasOutput() const;
-    // Returns the next result. If there is none, the status is "noimageready", and the driver waits
-    // for a callback.
+    // Returns the next result. If there is none yet, the status is "noimageready", and the driver
+    // waits for a callback.
     Output PopOutput();
     // Deletes an image that the driver doesn't need any more. Returns false if the file is unknown.
     bool ReleaseImage(const std::string& a_file);

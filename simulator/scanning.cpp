@@ -125,7 +125,7 @@ static int GetNumberSetting(const Device& a_device, std::string_view a_name)
     return setting == a_device.config.end() ? 0 : atoi(setting->second.c_str());
 }
 
-// Ends the scan setup. From now on, the scanner reports the image address that the driver has set.
+// Unless the setup is cancelled, the scanner now reports the image address that the driver has set.
 // The simulator doesn't change this address during scans.
 Reply SetupEnd(Device* a_device, std::string_view a_content)
 {
@@ -161,9 +161,8 @@ Reply ScanBegin(Device* a_device, std::string_view a_content)
     return {};
 }
 
-// Like many real libraries, the simulator has an object that is created with the first image and
-// destroyed at the end of the process (ImageObject). If the driver still sends tasks after that,
-// ScanEnd detects the error.
+// Like many real libraries, the simulator has a static object that is destroyed when the process
+// ends. ScanEnd aborts the process if the driver sends <scanend> after that.
 static bool s_isImageObjectDestroyed = false;
 struct ImageObject {
     ~ImageObject() { s_isImageObjectDestroyed = true; }

@@ -15,9 +15,9 @@ std::string ExecuteScriptLines(ComponentState* a_state, std::string_view a_lines
 // Executes the lines that the script has defined for the command with the name a_command.
 ScriptEffects ExecuteScriptLinesForCommand(ComponentState* a_state, std::string_view a_command);
 
-// Functions that read the arguments of a line, for implementations of
-// ComponentState::ExecuteOwnScriptLine.
+// Functions for the implementations of script lines.
 std::string_view RemoveFirstWord(std::string_view* a_text); // removes the first word and returns it
 // Returns std::nullopt unless a_word is a number that isn't negative.
 std::optional<int> ParseUnsigned(std::string_view a_word);
+// Reads a complete file. Returns false if the file can't be opened.
 bool ReadFile(const std::string& a_path, std::string* a_content);

@@ -64,7 +64,7 @@ Reply InterfaceClose(Device* a_device, std::string_view)
         a_device->QueueCallback(name, {});
     }
     a_device->callbacks.clear();
-    a_device->rules.clear(); // the next <interfaceopen> contains new rules
+    a_device->rules.clear(); // the next <interfaceopen> can define new rules
     a_device->isOpen = false;
     return {};
 }

@@ -116,8 +116,6 @@ Reply Simulator::ExecuteCommand(std::string_view a_command, std::string_view a_c
     return ExecuteDeviceCommand(&m_device, a_command, a_content);
 }
 
-// Starts m_thread when it first has something to do, and ends it after the interface has been
-// closed.
 void Simulator::OnStateChanged(OsGuard<OsMutex>* a_guard)
 {
     m_process = getpid();

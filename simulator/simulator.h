@@ -20,15 +20,14 @@ private:
     ComponentState& GetComponentState() OS_REQUIRES(m_lock) override { return m_device; }
     Reply ExecuteCommand(std::string_view a_command, std::string_view a_content)
         OS_REQUIRES(m_lock) override;
-    // Starts the threads if they have work to do. After the interface was closed, ends m_thread and
-    // deletes the folder with the images and logs. Releases a_guard while it waits for m_thread,
-    // because the thread needs the lock.
+    // Starts the threads if they have work to do. After the interface was closed, calls Close, and
+    // releases a_guard meanwhile, because m_thread needs the lock to end.
     void OnStateChanged(OsGuard<OsMutex>* a_guard) OS_UNCHECKED_LOCKING override;
     // The function of m_thread: creates images and calls the driver's callbacks until a_stop
     // requests the end.
     void Run(const std::stop_token& a_stop);
-    // Queues a call of the callback `imageavailable` if the driver waits for images, and there is a
-    // result or the scanner is offline. Returns true if calls of any callbacks are queued.
+    // Queues a call of the callback `imageavailable` if the driver waits for it, and there is a
+    // result or the scanner is offline. Returns true if any callbacks are queued.
     bool QueueImageCallback() OS_REQUIRES(m_lock);
     // Ends m_thread, and deletes the folder with the images and logs.
     void Close();
@@ -37,8 +36,8 @@ private:
     // Set by the destructor. Other threads of the process may still call the library after that.
     // The object is static, so its memory remains.
     bool m_hasEnded OS_GUARDED_BY(m_lock) = false;
-    // The process that has sent the last task. The destructor compares this with its own process
-    // to detect a forked child.
+    // The process that has used this library last. The destructor compares it with the current
+    // process to detect a forked child.
     std::atomic<pid_t> m_process = getpid();
     std::jthread m_thread OS_GUARDED_BY(m_lock);
     // Calls callbacks after the interface was closed. The destructor waits for this thread.

@@ -22,9 +22,8 @@ const Picture& ImageFactory::GetPicture(const ImageRequest& a_request)
     return *picture;
 }
 
-// Returns the report elements about the content of the sheet. In a report, they must be after the
-// elements about the image itself, because the driver reads only the first of several elements with
-// the same name.
+// Returns the report elements about the content of the sheet. They must follow the elements about
+// the image, because the driver reads only the first of several elements with the same name.
 static std::string CreateSheetContentXml(const Sheet& a_sheet, const Window& a_window,
                                          const std::string& a_file)
 {
@@ -57,7 +56,7 @@ Output ImageFactory::CreateImage(const ImageRequest& a_request)
     const std::string file = m_folder + "/" + id + "." + window.compression;
     const size_t size = picture.Write(file, a_request.number);
     if (size == 0) {
-        return {"fail", {}, file}; // the disk is full
+        return {"fail", {}, file}; // for example, the disk is full
     }
     const std::string report =
         CreateCdataElement("imagefilename", file) + CreateElement("cameratype", window.camera) +

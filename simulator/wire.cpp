@@ -1,6 +1,5 @@
-// Simulates the scanner's side of a USB connection, to test the transport (COsUsb). The simulated
-// scanner sends back all data that it receives. The rest of the simulator doesn't use this
-// connection.
+// Simulates the scanner's side of a USB connection, to test the transport (COsUsb). Sends back all
+// data that it receives. The rest of the simulator doesn't use this connection.
 
 #include <algorithm>
 #include <string>

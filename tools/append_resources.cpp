@@ -1,6 +1,6 @@
 // Writes a copy of a library to OUTPUT, and appends the files to it as resources:
 //     append_resources OUTPUT LIBRARY NAME=FILE...
-// A line feed at the end of a file isn't copied into the resource.
+// Omits a line feed at the end of a file.
 
 #include <cstdio>
 #include <filesystem>

@@ -1,9 +1,9 @@
-// Chooses a scanner for the scanner service:
+// Chooses a scanner for the scanner service, and prints its device record:
 //     morvasetupwizard            the scanner that is connected by USB
 //     morvasetupwizard ADDRESS    the network scanner with this name or address
-// Prints the device record of the scanner. The program is installed in the same folder as the
-// library of the scanner's model. Don't rename it: while a program with this name is running, the
-// service doesn't change the filters.
+//
+// Install the program in the same folder as the library of the scanner's model. Don't rename it,
+// because the scanner service recognizes it by its name.
 
 #include <cstdio>
 

@@ -1,9 +1,7 @@
-// An example of a front end, which scans a batch into a folder. It shows everything that a front
-// end has to do, from opening the driver to closing it.
+// An example of a front end, which scans a batch into a folder:
 //     scan LIBRARY FOLDER SHEETS [SETTING=VALUE]...
-// docs/settings.md lists the settings. After a paper jam, the program waits until the user has put
-// the sheet back. With WINDOW=yes in the environment, the user chooses the settings in a window,
-// and can start any number of scans from there.
+// docs/settings.md lists the settings. With WINDOW=yes in the environment, the user chooses them in
+// a window, and can start any number of scans from there.
 
 #include <algorithm>
 #include <cerrno>
@@ -45,9 +43,8 @@ static std::string ReadElement(const std::string& a_xml, const std::string& a_na
     return text.starts_with("<![CDATA[") ? text.substr(9, text.size() - 12) : text;
 }
 
-// Sends a command to the driver and returns the reply. Each task has its own number, which the
-// reply repeats. The reply is copied, because the driver's string is only valid until the next
-// task.
+// Sends a command to the driver and returns a copy of the reply. The driver's string is only valid
+// until the next task.
 static std::string Send(const std::string& a_command)
 {
     static int s_number = 0;
@@ -66,10 +63,11 @@ static std::string SendOrThrow(const std::string& a_command)
     return reply;
 }
 
-// Saves an image in the folder. JPEG images are complete files already. For other images, the
-// driver delivers only the pixel data, and a TIFF header is written in front of it. The caller
-// releases the image afterwards, so the saved file is the only copy. It therefore gets its final
-// name only when it is complete.
+// Saves an image in the folder. JPEG images are complete files. For other images, the driver
+// delivers only the pixel data, which needs a TIFF header.
+//
+// The file gets its final name only when it is complete, because the caller then releases the
+// driver's image.
 static void Save(const std::string& a_imageReport, int a_pageNumber, const fs::path& a_folder)
 {
     const auto number = [&](const char* a_name) -> uint32_t {
@@ -196,9 +194,8 @@ static std::string GetRefusalReason(const std::string& a_settingId, const std::s
 // Changes a setting. a_assignment has the form "imageresolutionx=300_dpi". Only the list of
 // requested images can have several values: "windowenabledlist=frontbitonal_00,rearbitonal_00".
 //
-// The command doesn't say which images to change. This is sufficient if all images have the same
-// type, color or bitonal, and both sides have the same settings. docs/front-end.md explains the
-// other cases.
+// The command doesn't say which images to change. This is sufficient if all images are of the same
+// type, and both sides have the same settings. docs/front-end.md explains the other cases.
 static void Set(const std::string& a_assignment)
 {
     std::stringstream setting(a_assignment);
@@ -224,9 +221,8 @@ static void Set(const std::string& a_assignment)
 
 // ---- The scan
 
-// Returns true if the scan has stopped because of a jam, a multifeed or an open cover, so that a
-// sheet may be left in the scanner. The user has to put the sheet back into the feeder, and the
-// next scan begins with it.
+// Returns true if the scan has stopped because of a jam, a multifeed or an open cover. The user
+// must then put the sheet back into the feeder before the next scan.
 static bool IsStoppedBySheet(const std::string& a_status)
 {
     return a_status == "paperjam" || a_status == "multifeed" || a_status == "coveropen";

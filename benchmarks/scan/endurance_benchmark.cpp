@@ -1,6 +1,5 @@
-// Benchmark that scans 50,000 small pages in one session, as an office does in a day. The counters
-// show by how much the memory, threads, file descriptors and files of the process have grown since
-// the first 100 pages.
+// Benchmark that scans 50,000 small pages in one session. The counters show by how much the memory,
+// threads, file descriptors and files have grown since the first 100 pages.
 
 #include <benchmark/benchmark.h>
 

@@ -1,7 +1,8 @@
 // Benchmark of starting a program that opens a driver and a session, and closes both. It is
-// compared with scanimage, which opens and closes its test device (Debian package sane-utils). To
-// compare the times, use --benchmark_repetitions=15. If other programs are busy on the same
-// computer, also use --benchmark_enable_random_interleaving=true.
+// compared with scanimage, which opens and closes its test device (Debian package sane-utils).
+//
+// To compare the times, use --benchmark_repetitions=15. On a busy computer, also use
+// --benchmark_enable_random_interleaving=true.
 
 #include <benchmark/benchmark.h>
 

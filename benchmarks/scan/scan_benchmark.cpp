@@ -1,7 +1,8 @@
-// Benchmark of scanning a batch of color pages through the driver, compared with calling the
-// simulator directly. Each page has 25 MB. The image files are released without being read. If the
-// environment variable SIMULATOR_MIREL is set, both scans use the imaging component. To compare the
-// times, use --benchmark_repetitions=9.
+// Benchmark of scanning color pages of 25 MB through the driver, compared with calling the
+// simulator directly. The image files are released without being read.
+//
+// If the environment variable SIMULATOR_MIREL is set, the scans use the imaging component. To
+// compare the times, use --benchmark_repetitions=9.
 
 #include <benchmark/benchmark.h>
 
@@ -26,7 +27,7 @@ static void MeasurePages(benchmark::State& a_state, const std::function<size_t()
     a_state.counters["pages"] = static_cast<double>(pages);
 }
 
-// Returns the driver for all benchmarks, because a process can open a driver only once.
+// Returns the driver for all benchmarks, because a closed driver can't be opened again.
 static RunningDriver& GetOpenDriver()
 {
     static RunningDriver driver({}, s_isWithMirel ? "" : nullptr);
@@ -102,9 +103,8 @@ private:
     const char* (*m_entry)(const char*);
 };
 
-// Scans with the simulator's device library, without the driver. The driver of the other benchmarks
-// stays open and uses the library of the model tav100. This benchmark therefore uses the library of
-// the tav900, so that the two don't share a simulated scanner.
+// Scans with the simulator's device library, without the driver. Uses another model than the driver
+// of the other benchmarks, which stays open, so that they don't share a simulated scanner.
 static void Batch_Simulator(benchmark::State& a_state)
 {
     static DeviceLibrary library("tav900"); // shared, so that each page is drawn only once

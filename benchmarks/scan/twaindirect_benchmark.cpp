@@ -1,6 +1,5 @@
 // Benchmark of a TWAIN Direct task that sets 30 attributes, compared with a <setmany> that changes
-// the same 30 settings, and a <set> that changes one. The values alternate, so that each task
-// changes them.
+// the same 30 settings, and a <set> that changes one.
 
 #include <benchmark/benchmark.h>
 
@@ -74,12 +73,11 @@ static std::string CreateTwainDirectTask(int a_valueIndex)
            attributes + "]}]}]}]}]}]]></task></twaindirect>";
 }
 
-// Sends two tasks in turn. a_createTask(0) returns the task with the first value of each setting,
-// and a_createTask(1) the task with the second values. All benchmarks share a driver, because a
-// process can open a driver only once.
+// Sends the tasks a_createTask(0) and a_createTask(1) in turn. They contain different values, so
+// that each task changes the settings.
 static void MeasureTask(benchmark::State& a_state, std::string (*a_createTask)(int))
 {
-    static RunningDriver driver;
+    static RunningDriver driver; // shared, because a closed driver can't be opened again
     static const bool isOpen =
         driver.Open().Status() == "success" &&
         driver.SendCommands("<set><id>windowenabledlist</id><list><value>"

@@ -1,6 +1,5 @@
-// Benchmarks of the USB transport, compared with libusb and lsusb. All of them use the simulated
-// USB devices of the tests. The library that simulates the devices must be loaded before all others
-// (LD_PRELOAD), so these benchmarks are a separate program.
+// Benchmarks of the USB transport, compared with libusb and lsusb. They are a separate program,
+// because the library that simulates the USB devices must be loaded before all others (LD_PRELOAD).
 
 #include <chrono>
 #include <cstdio>

@@ -11,7 +11,7 @@
 #include "simulator/script.h"
 #include "simulator/xml.h"
 
-// Returns a copy of a_report in which the element a_name has the value a_value.
+// Returns a copy of a_report in which the element a_name, if it exists, has the value a_value.
 static std::string SetElementContent(std::string_view a_report, std::string_view a_name,
                                      std::string_view a_value)
 {
@@ -30,9 +30,8 @@ static int GetNumberElement(std::string_view a_report, std::string_view a_name)
     return atoi(std::string(FindElementContent(a_report, a_name)).c_str());
 }
 
-// Returns the path for an image that the component creates. The image needs its own file, because
-// the driver deletes the scanner's file as soon as it has received all images that the component
-// has made of it.
+// Returns the path of a new file for an image. The driver deletes the scanner's file as soon as the
+// component has processed it.
 static std::string CreateResultPath(Component* a_component, std::string_view a_sourcePath)
 {
     const std::string file = a_component->folder + "/" + std::to_string(++a_component->images) +
@@ -66,8 +65,7 @@ static bool AddUnchangedImage(Component* a_component, const ReceivedImage& a_ima
     return true;
 }
 
-// Adds an image to a_component->outputs. The image contains a_rows instead of the rows of the
-// scanner's image, which must be uncompressed. a_top is the position of the first row in the
+// Adds an image that consists of a_rows to a_component->outputs. a_top is its position in the
 // scanner's image. a_top and a_height are in 1/1200 inch. Returns false if the disk is full.
 static bool AddImageFromRows(Component* a_component, const ReceivedImage& a_image,
                              std::string_view a_rows, int a_top, int a_height)

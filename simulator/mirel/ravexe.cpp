@@ -1,8 +1,7 @@
-// A program that runs an imaging component outside of the driver's process, so that the driver
-// survives if the component crashes or runs out of memory:
+// Runs an imaging component outside of the driver's process, so that the driver survives if the
+// component crashes or runs out of memory:
 //     ravexe dll:LIBRARY entry:FUNCTION addr:ADDRESS port:PORT pid:DRIVER maxmemory:BYTES
-// The program connects to the driver, and passes tasks and replies on until the driver ends. It
-// ignores maxmemory, because the simulated component stores its images in files.
+// The program ignores maxmemory.
 
 #include <algorithm>
 #include <arpa/inet.h>

@@ -1,5 +1,5 @@
-// Tests of the installed OpenUSB library and the real libusb. Only the USB interface of the kernel
-// and udev are simulated (fake_scanner.h).
+// Tests of libopenusb with the real libusb. Only the USB interface of the kernel and udev are
+// simulated (fake_scanner.h).
 
 #include "os/usb/os_copenusb.h"
 

@@ -39,7 +39,7 @@ void MakeFileUnreadable(const std::string& a_path)
     s_unreadableFile = state.st_ino;
 }
 
-// This function and the functions below replace those of the C library.
+// The functions that are declared as extern "C" replace those of the C library.
 extern "C" ssize_t read(int a_fd, void* a_buffer, size_t a_count)
 {
     static const auto s_read =

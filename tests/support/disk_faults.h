@@ -17,10 +17,11 @@ void KillWhenFileExceeds(rlim_t a_bytes);
 // at a time.
 void MakeFileUnreadable(const std::string& a_path);
 
-// Simulates a file system that can't exchange two names in one step, such as a network disk. The
-// next a_successfulRenames renames succeed. Before the rename that follows them, a_beforeNextRename
-// is called, or the process ends if a_beforeNextRename is null. After that, exchanging names works
-// again.
+// Simulates a file system that can't exchange two names in one step, such as a network disk.
+//
+// The next a_successfulRenames renames succeed. Before the rename that follows them,
+// a_beforeNextRename is called, or the process ends if a_beforeNextRename is null. After that,
+// exchanging names works again.
 void DisableNameExchange(int a_successfulRenames,
                          std::function<void()> a_beforeNextRename = nullptr);
 

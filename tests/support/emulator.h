@@ -5,9 +5,8 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-// Returns true if the tests run in an emulator. The emulator is detected by a system call that it
-// lacks. Skip a test there only if the emulator doesn't support what the test needs, and give the
-// reason:
+// Returns true if the tests run in an emulator. Skip a test there only if the emulator doesn't
+// support what the test needs, and give the reason:
 //     if (IsEmulated()) {
 //         GTEST_SKIP() << "the emulator doesn't know IP_MULTICAST_IF";
 //     }
@@ -15,5 +14,6 @@ inline bool IsEmulated()
 {
     void* list = nullptr;
     size_t length = 0;
+    // The emulator lacks this system call.
     return syscall(SYS_get_robust_list, 0, &list, &length) != 0;
 }

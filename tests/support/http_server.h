@@ -14,8 +14,10 @@
 #include <vector>
 
 // Accepts one request per connection and replies with the string that a_createReply returns. If
-// that string is empty, the client gets no reply and its connection stays open. The server runs in
-// a separate thread, at a port of 127.0.0.1; with a_port 0 the system chooses a free port.
+// that string is empty, the client gets no reply and its connection stays open.
+//
+// The server uses a separate thread, which also calls a_createReply. It listens at a_port of
+// 127.0.0.1, or at a free port if a_port is 0.
 class HttpServer {
 public:
     using ReplyFunction = std::function<std::string(const std::string& a_request)>;

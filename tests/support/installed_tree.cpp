@@ -9,8 +9,8 @@
 
 namespace fs = std::filesystem;
 
-// Creates a folder with a random name, which doesn't contain "dsp" in upper or lower case. If the
-// path of a log file contains "dsp", the library may compress the file in another way.
+// Creates a folder with a random name that doesn't contain "dsp" in upper or lower case. The
+// library may compress log files in another way if their path contains these letters.
 static std::string CreateRandomFolder()
 {
     for (;;) {
@@ -28,7 +28,7 @@ TemporaryRoot::TemporaryRoot() : m_root(CreateRandomFolder())
     Write(Path("override.ini"), "[main]\nroot=" + m_root + "\n");
     setenv("TAV_OVERRIDEINI", Path("override.ini").c_str(), 1);
     setenv("HOME", m_root.c_str(), 1);
-    setenv("TERM", "dumb", 1);
+    setenv("TERM", "dumb", 1); // the library treats a process without TERM as a service
 }
 
 TemporaryRoot::~TemporaryRoot()

@@ -4,10 +4,8 @@
 
 #include <string>
 
-// Creates a temporary folder and sets environment variables so that the library uses it as the root
-// of all its paths. Create the object before the OS services start. The destructor deletes the
-// folder with its content. TERM is set, too, because the library treats a process without TERM as a
-// service.
+// Creates a temporary folder, and makes the library use it as the root of its paths. Create the
+// object before the OS services start. The destructor deletes the folder with its content.
 class TemporaryRoot {
 public:
     TemporaryRoot();

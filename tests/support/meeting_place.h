@@ -7,9 +7,8 @@
 #include "os/base/memory/os_cosmem.h"
 #include "os/config/os_coscfg.h"
 
-// Provides the memory manager and the configuration without starting the other OS services. Named
-// events, mutexes, local channels and log collectors find each other through files in a shared
-// folder. This class sets a_path as that folder.
+// Provides the memory manager and the configuration, but no other OS services. a_path is the folder
+// through which processes find the named events and channels of other processes.
 class SharedObjectFolder {
 public:
     explicit SharedObjectFolder(const std::string& a_path) : m_path(a_path)

@@ -23,10 +23,11 @@ public:
     // Returns the pipe table for opening all pipes of the scanner.
     static OsUsbPipes GetPipeTable();
 
-    // Sets how the scanner replies to requests for its lock. a_statusesOrFaults contains statuses
-    // ("success", "busy", "waking", "notowner") or faults: "silence" sends no reply, "half" sends
-    // half a frame, and "garbage" sends invalid data. Each entry is used once, and the last one is
-    // used for all further requests.
+    // Sets the replies to requests for the scanner's lock. Each entry is used once, and the last
+    // one is used for all further requests.
+    //
+    // An entry is a status ("success", "busy", "waking", "notowner") or a fault: "silence" sends no
+    // reply, "half" sends half a frame, and "garbage" sends invalid data.
     void SetLockReplies(std::vector<std::string> a_statusesOrFaults);
     // Sends a_data to all clients of a pipe. If a_addsFrameHeader is true, the header of a frame is
     // added first (AddFrameHeader).

@@ -17,9 +17,8 @@ bool IsModelOrRerunTest(const char* a_model)
     if (OsGetOwnLibraryModel() == a_model) {
         return true;
     }
-    // This process may already be the child process that runs the test with the library of a_model.
-    // If its library still has another model, it must not start another child, which would do the
-    // same without end. This once filled the memory of a machine with 14,000 processes.
+    // If this is already the child process, it must not start another one. Otherwise, processes
+    // would be started without end.
     if (getenv("SCANCORE_TEST_MODEL") != nullptr) {
         ADD_FAILURE() << "the library didn't take itself for " << a_model;
         return false;

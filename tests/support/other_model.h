@@ -3,7 +3,8 @@
 
 #pragma once
 
-// Returns true if this process has loaded the library of a_model. Otherwise runs the current test
-// again in a child process with that library, and returns false. If the test fails in the child, it
-// also fails here. The caller has to return when it gets false.
+// Returns true if this process has loaded the library of a_model. Otherwise, runs the current test
+// in a child process with that library, and returns false. The caller must then return.
+//
+// If the test fails in the child process, it also fails in this process.
 bool IsModelOrRerunTest(const char* a_model);

@@ -13,9 +13,8 @@
 
 #include "os/base/os_fd.h"
 
-// Moves the calling thread, and the threads that it starts afterwards, into a new network namespace
-// with a loopback interface. Without the permission to do this, the thread stays in the computer's
-// network, in which other programs may use the ports that the test needs.
+// Moves the calling thread, and the threads that it starts afterwards, into a new network that has
+// only a loopback interface. Does nothing if the process lacks the permission for this.
 inline void UseSeparateNetwork()
 {
     if (unshare(CLONE_NEWNET) != 0) {

@@ -1,5 +1,5 @@
 // DirectAccessDatabase: the database of a model, in which tests set values directly. Rules don't
-// react to these changes, just as they don't when a profile is loaded.
+// react to these changes.
 
 #pragma once
 

@@ -9,10 +9,11 @@
 
 class FakeUiProgram {
 public:
-    // Create the object while the OS services run. If a_isStartedByDriver is false, the driver must
-    // use "*" as the path of the program. The driver then starts no program, but waits until this
-    // object connects. If a_isStartedByDriver is true, the driver has started this process, and its
-    // environment contains the addresses for the connection.
+    // Create the object while the OS services run.
+    //
+    // Use a_isStartedByDriver = true if the driver has started this process as the program.
+    // Otherwise, the driver must use "*" as the path of the program. The driver then waits until
+    // this object connects.
     explicit FakeUiProgram(bool a_isStartedByDriver = false);
     ~FakeUiProgram();
     FakeUiProgram(const FakeUiProgram&) = delete;

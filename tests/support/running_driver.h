@@ -19,9 +19,9 @@ struct DriverReply {
 
 class RunningDriver {
 public:
-    // a_simulatorLines are lines for the simulator (see simulator/README.md), which apply when the
-    // driver is opened. If a_mirelScript is null, scans run without the imaging component.
-    // Otherwise a_mirelScript is the script for the simulated imaging component, and may be empty.
+    // a_simulatorLines are lines for the simulator (simulator/README.md). a_mirelScript is the
+    // script for the simulated imaging component, and may be empty. If it is null, scans run
+    // without the component.
     explicit RunningDriver(const std::vector<std::string>& a_simulatorLines = {},
                            const char* a_mirelScript = nullptr);
     ~RunningDriver(); // closes the driver
@@ -36,16 +36,15 @@ public:
 
     // Opens the driver and begins a session.
     DriverReply Open();
-    // Keeps the OS services running while the driver is closed, so that it can be opened again: the
-    // driver can start these services only once in a process.
+    // Keeps the OS services running while the driver is closed. Otherwise, the driver can't be
+    // opened again in this process.
     static bool KeepServicesRunning();
     // Waits for the next image and returns its report, or the reply with the status that ended the
     // scan.
     DriverReply Next();
     DriverReply ReleaseImage(const DriverReply& a_image);
-    // Runs a complete scan and releases its images. Returns the replies for the images, and at last
-    // the reply with the status that ended the scan. If the scan can't begin, returns only the
-    // reply to <scanbegin>.
+    // Runs a complete scan and releases its images. Returns the reply for each image, and then the
+    // reply that ended the scan. If the scan can't begin, returns the reply to <scanbegin>.
     std::vector<DriverReply> RunScan();
 
     const TemporaryRoot& Tree() const { return m_tree; }

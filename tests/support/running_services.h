@@ -5,9 +5,8 @@
 #include "os/start/os_services.h"
 #include "tests/support/installed_tree.h"
 
-// While the object exists, tests can use everything that depends on g_poslog, g_posmem, g_poscfg
-// and the like. Use it as a member or a base class of a fixture. To pass arguments to the services,
-// set g_szOsXml before creating the object.
+// The OS services run while this object exists. To pass arguments to them, set g_szOsXml before
+// creating the object.
 class RunningServices {
 public:
     explicit RunningServices(const char* a_callerTable = nullptr)

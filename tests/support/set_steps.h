@@ -49,9 +49,8 @@ public:
         return "success";
     }
 
-    // Begins a scan and returns the status. Stores in a_windowCommands the <windowadd> command that
-    // the scanner has received for each image. The key of an image, such as "023", consists of the
-    // numbers of its window and its camera.
+    // Begins a scan and returns the status. Stores the <windowadd> commands that the scanner has
+    // received. Their keys, such as "023", consist of the numbers of the window and the camera.
     std::string BeginScan(std::map<std::string, std::string>* a_windowCommands)
     {
         a_windowCommands->clear();
@@ -67,9 +66,9 @@ public:
     }
     static std::string GetWindowKey(const std::string& a_windowId) { return a_windowId.substr(7); }
 
-    // Begins a scan, ends it, and returns the values that the scanner has received for the given
-    // elements. For "imagewidth imageheight" this is "002: 10200 13200; 003: ...". If the scan
-    // can't begin, returns the status instead.
+    // Begins a scan, ends it, and returns the values of the given elements that the scanner has
+    // received. For "imagewidth imageheight", this is "002: 10200 13200; 003: ...". If the scan
+    // can't begin, returns the status.
     std::string GetSentWindowValues(const std::string& a_elementNames)
     {
         std::map<std::string, std::string> windows;

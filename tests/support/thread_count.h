@@ -4,11 +4,10 @@
 
 int CountThreads();
 
-// Waits until the process has at most a_maxCount threads. Returns false if it still has more after
-// 10 seconds. The system may show a thread for a moment after it was joined.
+// Waits until the process has at most a_maxCount threads, because the system may still show a
+// thread that was just joined. Returns false after 10 seconds.
 bool WaitForThreadCount(int a_maxCount);
 
-// Waits until the other threads have waited ten times in total. Call it before checking that
-// something has not happened: by then, a thread that polls has normally polled again, even on a
-// busy machine.
+// Waits until the other threads have waited ten times in total. Call this before checking that
+// something has not happened, so that threads that poll have normally polled again.
 bool WaitForOtherThreadsToPoll();

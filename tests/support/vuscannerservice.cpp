@@ -1,5 +1,5 @@
-// A scanner service for tests. It searches for scanners on behalf of all drivers of a computer. The
-// real service is a separate product; this program does only what the library needs.
+// A scanner service for tests. The real service is a separate product. This program does only what
+// the library needs.
 
 #include <csignal>
 #include <string>

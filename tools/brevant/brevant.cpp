@@ -1,7 +1,7 @@
 // Prints the vendor and product identifiers of the USB devices, for scripts and installers:
 //     brevant ["VENDOR,PRODUCT;VENDOR,PRODUCT..."]
-// The optional argument restricts the output to these devices. Its numbers are hexadecimal, those
-// in the output are decimal.
+// The argument restricts the output to these devices. Its numbers are hexadecimal, those in the
+// output are decimal.
 
 #include <algorithm>
 #include <cstdint>
@@ -30,7 +30,7 @@ struct UsbIds {
 
 bool s_isDebugging = false;
 
-// Prints a line to stderr. It ends with CR LF, as the scripts that read the output expect.
+// Prints a line to stderr. The line ends with CR LF, as the scripts that read the output expect.
 template <class... Args>
 void PrintLine(const char* a_format, Args... a_args)
 {
@@ -77,9 +77,8 @@ std::vector<UsbIds> ParseFilter(const char* a_text)
     return filter;
 }
 
-// The library libopenusb.so, loaded from its fixed path. By default, the library stays open until
-// the process ends. Closing it could hang, and would then block an installer that runs this
-// program. If a_unloadsLibrary is true, the destructor closes and unloads the library.
+// The library libopenusb.so. The destructor closes an open library only if a_unloadsLibrary is
+// true. Closing could hang, and would then block an installer that runs this program.
 class OpenUsb {
 public:
     explicit OpenUsb(bool a_unloadsLibrary) : m_unloadsLibrary(a_unloadsLibrary) {}

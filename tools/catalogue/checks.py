@@ -47,7 +47,7 @@ def check(catalogue: Catalogue) -> dict[str, str]:
 
 
 def _labels_of(capability: Capability) -> dict[str, str]:
-    """Returns a setting's labels by name. Without an element, it has no labels."""
+    """Returns a setting's labels by name. A setting without an element has no labels."""
     if not capability.element:
         return {}
     values = {f"enum_{capability.element}_{value.word}": value.label for value in capability.values}

@@ -23,7 +23,7 @@ ACCESS = {
 }
 
 # The bins of the database: the machine and the cameras, each at the index that is its number.
-# SEARCH contains no values, only the names of the settings.
+# SEARCH is only used to search for settings.
 BINS = ["SEARCH", "MACHINE", "BITONAL_FRONT", "BITONAL_REAR", "COLOR_FRONT", "COLOR_REAR"]
 
 

@@ -33,9 +33,7 @@ DEVICE = {
 # The network connections that a device can have in addition to USB.
 NETWORK = ("ether", "wifi", "staticip")
 
-# The library can store 512 values for a model. Some of them are reserved for values that devices
-# and callers add at run time.
-MOST_PLACES = 400
+MOST_PLACES = 400  # values of a model
 LONGEST_KEY = 63  # in characters, including the device and the keyword
 
 # The values of a model by their keys: lists of keywords, ranges, flags and strings.

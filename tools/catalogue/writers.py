@@ -99,7 +99,7 @@ def _lookup_item(capability: Capability) -> str:
 
 
 def database(catalogue: Catalogue) -> str:
-    """Returns database.dbc: the built-in profile, with the initial state of each setting."""
+    """Returns database.dbc: the built-in profile, with the initial states of the settings."""
     profile = [f"<{name}><![CDATA[{text}]]></{name}>" for name, text in catalogue.profile.items()]
     records = [
         _database_record(each)
