@@ -209,9 +209,8 @@ static bool SupportsValue(const CDbDatum& a_target, int a_value)
            static_cast<const CDbEnum&>(a_target.GetBaseWindowObject()).HasCurrentItem(a_value);
 }
 
-// Copies a value. If the target is on the other side, also copies the list or the limits. Settings
-// with several selected values aren't copied between image types. Returns true if the target has
-// changed.
+// Copies a value. If the target is on the other side, also copies the list or the limits.
+// Selection lists aren't copied between image types. Returns true if the target has changed.
 static bool CopyValueIfDifferent(CDbDatum& a_target, CDbDatum& a_source)
 {
     if (a_target.GetDataType() == DB_DATATYPE_STRING) {

@@ -134,7 +134,7 @@ void CDatabase::ResetForNewSession()
     if (std::exchange(m_isAdaptedToModel, false)) {
         std::ignore = DbLoadBuiltInValues(); // errors have been logged
         if (const DbSetting language = DbGetSetting(DB_ID_LANGUAGE)) {
-            // Loads the dropout colors with labels in this language.
+            // Switches the locale and the labels to this language.
             language->ReactToChange(*language);
         }
         g_dbSettingTable.notify.ResetAll(DB_NOTIFY_ALL);
