@@ -38,7 +38,7 @@ public:
             isSaved = db.GetProfiles().Create(ms_names[which], "") == DB_STS_SUCCESS && isSaved;
             DbForEachSetting([&](CDbDatum& a_datum) {
                 if (a_datum.GetDataType() == DB_DATATYPE_LONG && a_datum.GetWindow() == 0 &&
-                    DbIsInGroup(a_datum, g_dbProfileGroups)) {
+                    DbIsInAnyGroup(a_datum, g_dbProfileGroups)) {
                     values[which].emplace_back(&a_datum, a_datum.GetCurrentLongNoCallback());
                 }
             });

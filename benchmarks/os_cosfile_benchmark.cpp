@@ -107,7 +107,7 @@ void CompressLogBzip2(benchmark::State& a_state)
 {
     const TemporaryRoot& tree = CreateLargeLog();
     MeasureProcessorTime(a_state, 64 * s_megabyte, [&] {
-        return RunProgram({"bzip2", "-9", "-k", "-f", tree.Path("driver.log")});
+        return RunProgramAndCheckExitCode({"bzip2", "-9", "-k", "-f", tree.Path("driver.log")});
     });
 }
 BENCHMARK(CompressLogBzip2)->UseManualTime()->Unit(benchmark::kMillisecond);
@@ -124,9 +124,9 @@ BENCHMARK(DecompressLog)->UseManualTime()->Unit(benchmark::kMillisecond);
 void DecompressLogBzip2(benchmark::State& a_state)
 {
     const TemporaryRoot& tree = CreateLargeLog();
-    RunProgram({"bzip2", "-9", "-k", "-f", tree.Path("driver.log")});
+    RunProgramAndCheckExitCode({"bzip2", "-9", "-k", "-f", tree.Path("driver.log")});
     MeasureProcessorTime(a_state, 64 * s_megabyte, [&] {
-        return RunProgram({"bzip2", "-d", "-k", "-f", tree.Path("driver.log.bz2")});
+        return RunProgramAndCheckExitCode({"bzip2", "-d", "-k", "-f", tree.Path("driver.log.bz2")});
     });
 }
 BENCHMARK(DecompressLogBzip2)->UseManualTime()->Unit(benchmark::kMillisecond);
@@ -182,7 +182,8 @@ void PackageTreeTar(benchmark::State& a_state)
 {
     const TemporaryRoot& tree = CreateSmallLogs();
     MeasureProcessorTime(a_state, s_files * s_fileSize, [&] {
-        return RunProgram({"tar", "-C", tree.Path(""), "-cjf", tree.Path("tar"), "tree"});
+        return RunProgramAndCheckExitCode(
+            {"tar", "-C", tree.Path(""), "-cjf", tree.Path("tar"), "tree"});
     });
 }
 BENCHMARK(PackageTreeTar)->UseManualTime()->Unit(benchmark::kMillisecond);

@@ -25,7 +25,9 @@ public:
     }
     void Copy(benchmark::State& a_state)
     {
-        Write(a_state, [&] { return RunProgram({"cp", Path("scanned"), Path("page")}); });
+        Write(a_state, [&] {
+            return RunProgramAndCheckExitCode({"cp", Path("scanned"), Path("page")});
+        });
     }
     void Create(benchmark::State& a_state, EOSIMAGEFILEFORMAT a_format, const char* a_encryption)
     {

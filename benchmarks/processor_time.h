@@ -27,13 +27,13 @@ inline double GetProcessorSeconds()
     return seconds;
 }
 
-// Measures the processor time of a_work, which returns false if it fails. a_bytes is the amount of
-// data that a_work processes. a_prepare runs before each iteration and isn't measured.
+// Measures the processor time of a_work, which returns false if it fails. a_bytesPerRun is the
+// amount of data that a_work processes. a_prepare runs before each iteration and isn't measured.
 //
 // Call UseManualTime() for benchmarks that use this function.
 template <class Work>
 void MeasureProcessorTime(
-    benchmark::State& a_state, size_t a_bytes, const Work& a_work,
+    benchmark::State& a_state, size_t a_bytesPerRun, const Work& a_work,
     const std::function<void()>& a_prepare = [] {})
 {
     cpu_set_t before;
@@ -51,11 +51,11 @@ void MeasureProcessorTime(
         a_state.SetIterationTime(GetProcessorSeconds() - start);
     }
     sched_setaffinity(0, sizeof(before), &before);
-    a_state.SetBytesProcessed(static_cast<int64_t>(a_state.iterations() * a_bytes));
+    a_state.SetBytesProcessed(static_cast<int64_t>(a_state.iterations() * a_bytesPerRun));
 }
 
 // Runs a program and waits until it ends. Returns true if its exit code is 0.
-inline bool RunProgram(std::vector<std::string> a_arguments)
+inline bool RunProgramAndCheckExitCode(std::vector<std::string> a_arguments)
 {
     std::vector<char*> arguments;
     for (std::string& argument : a_arguments) {

@@ -55,7 +55,7 @@ EDEVSTS DevCalibration::Begin()
     m_lampsWarmTime = {};
     EDEVSTS status = WaitForSheet();
     if (status == DEV_STS_SUCCESS) {
-        status = BeginInDevice();
+        status = BeginCalibrationInDevice();
     }
     // In m_status, DEV_STS_BUSY would mean that a calibration is running.
     m_status.store(status == DEV_STS_BUSY ? DEV_STS_FAIL : status);
@@ -105,7 +105,7 @@ EDEVSTS DevCalibration::WaitForSheet()
 
 // Begins the calibration in the device. Succeeds even if the lamps are still warming up, because
 // the calibration thread waits for them.
-EDEVSTS DevCalibration::BeginInDevice()
+EDEVSTS DevCalibration::BeginCalibrationInDevice()
 {
     constexpr const char* time = "lampwarmuptime";
     constexpr int64_t maxWarmup = 3600;
@@ -130,7 +130,7 @@ EDEVSTS DevCalibration::BeginInDevice()
     } else if (status != DEV_STS_SUCCESS) {
         m_hasBegunInDevice = doubt.HasOccurred();
         // The result is ignored, because the earlier error is returned.
-        std::ignore = EndInDevice();
+        std::ignore = EndCalibrationInDevice();
         Show(DEV_MSG_FAIL);
         return status;
     }
@@ -170,21 +170,21 @@ void DevCalibration::RunThread()
 
 EDEVSTS DevCalibration::CalibrateDevice()
 {
-    if (!WaitForLamps()) {
+    if (!WaitUntilLampsAreWarm()) {
         return DEV_STS_CANCEL;
     }
     const bool isTest = DbGetSetting(DB_ID_CALIBRATIONTYPE).GetNumber() ==
                         DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATIONTEST;
     Show(isTest ? DEV_MSG_TESTING : DEV_MSG_CALIBRATING);
     const EDEVSTS run = m_parts.device.SendCommand(m_device, "calibraterun");
-    const EDEVSTS end = EndInDevice();
+    const EDEVSTS end = EndCalibrationInDevice();
     if (run == DEV_STS_DOUBLEDOCUMENT || run == DEV_STS_PAPERJAM) {
         return run;
     }
     return run == DEV_STS_SUCCESS && end == DEV_STS_SUCCESS ? DEV_STS_SUCCESS : DEV_STS_FAIL;
 }
 
-bool DevCalibration::WaitForLamps()
+bool DevCalibration::WaitUntilLampsAreWarm()
 {
     constexpr seconds shortest(2); // shorter times aren't shown to the user
     const auto left = [this] { return m_lampsWarmTime - Clock::now(); };
@@ -199,7 +199,7 @@ bool DevCalibration::WaitForLamps()
 
 // ---- End
 
-EDEVSTS DevCalibration::EndInDevice()
+EDEVSTS DevCalibration::EndCalibrationInDevice()
 {
     return m_hasBegunInDevice.exchange(false) ? m_parts.device.SendCommand(m_device, "calibrateend")
                                               : DEV_STS_SUCCESS;
@@ -225,7 +225,7 @@ EDEVSTS DevCalibration::End()
         m_hasBegunInDevice = false; // an offline scanner has ended the calibration itself
         return DEV_STS_FAIL;
     }
-    return EndInDevice();
+    return EndCalibrationInDevice();
 }
 
 EDEVSTS DevCalibration::Reset()

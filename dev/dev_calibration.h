@@ -63,11 +63,11 @@ private:
                                    const DevElementWriter& a_otherElements = {});
     bool SleepAllowingTasks(int a_durationMs) const;
     EDEVSTS WaitForSheet();
-    EDEVSTS BeginInDevice();
+    EDEVSTS BeginCalibrationInDevice();
     void RunThread();
     EDEVSTS CalibrateDevice();
-    bool WaitForLamps();
-    EDEVSTS EndInDevice();
+    bool WaitUntilLampsAreWarm();
+    EDEVSTS EndCalibrationInDevice();
     void Show(EDEVMSG a_message, int a_value = 0) const;
 
     const DevSessionParts m_parts;

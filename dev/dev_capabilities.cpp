@@ -110,7 +110,7 @@ const DevScannerSettings::ExchangeRule DevScannerSettings::ExchangeRule::ms_rule
     DEV_ROW(IMAGEADDRESSSCANNER, GETSTRING, GetConfig,       IDLE,   s_blockingAddressRead, FEEDER, true),
     DEV_INDEXING(INDEXINGDOCUMENT),
     DEV_INDEXING(INDEXINGSHEET),
-    DEV_ROW(DEVICEONLINE, SETLONG, UpdateOfflineMessage, ALWAYS, 0),
+    DEV_ROW(DEVICEONLINE, SETLONG, ShowOrClearOfflineMessage, ALWAYS, 0),
     DEV_ROW(ECDO,         LOAD,    GetEcdo,         ALWAYS, 0),
     DEV_ROW(PAPERSOURCE,  SETLONG, SetConfig,       ONLINE, s_blockingWrite, SELECTEDDEVICE, true),
 };
@@ -150,7 +150,7 @@ DevScannerSettings::~DevScannerSettings()
     }
 }
 
-bool DevScannerSettings::IsExchangeAllowed(const ExchangeRule& a_rule) const
+bool DevScannerSettings::CanReadOrSendSetting(const ExchangeRule& a_rule) const
 {
     for (unsigned state = 0; state < DB_STATE_LAST; ++state) {
         if ((a_rule.blockingStates >> state & 1) != 0 &&
@@ -169,9 +169,9 @@ bool DevScannerSettings::IsExchangeAllowed(const ExchangeRule& a_rule) const
     return (a_rule.when == ONLINE || !isBusy) && m_parts.events.IsOnline();
 }
 
-void DevScannerSettings::ExchangeValueWithDevice(const ExchangeRule& a_rule, CDbDatum& a_setting)
+void DevScannerSettings::ReadOrSendSetting(const ExchangeRule& a_rule, CDbDatum& a_setting)
 {
-    if (!IsExchangeAllowed(a_rule)) {
+    if (!CanReadOrSendSetting(a_rule)) {
         return;
     }
     const EDBID_FIRMWARE current = m_parts.database.GetFirmware();
@@ -285,9 +285,10 @@ EDEVSTS DevScannerSettings::GetFeederLoaded(CDbDatum* a_setting, EDBID_FIRMWARE)
     return DEV_STS_SUCCESS;
 }
 
-EDEVSTS DevScannerSettings::UpdateOfflineMessage(CDbDatum* a_setting, EDBID_FIRMWARE)
+EDEVSTS DevScannerSettings::ShowOrClearOfflineMessage(CDbDatum* a_onlineSetting, EDBID_FIRMWARE)
 {
-    const bool isOnline = a_setting->GetCurrentLongNoCallback() == DB_ID_DEVICEONLINE_ENUM_TRUE;
+    const bool isOnline =
+        a_onlineSetting->GetCurrentLongNoCallback() == DB_ID_DEVICEONLINE_ENUM_TRUE;
     m_parts.messages.Show(DEV_DLG_SCANNING,
                           isOnline ? DEV_MSG_CLEARIFVISIBLE : DEV_MSG_DEVICEOFFLINE);
     return DEV_STS_SUCCESS;
@@ -307,6 +308,6 @@ EDEVSTS DevScannerSettings::RunDiagnostic(CDbDatum* a_setting, EDBID_FIRMWARE a_
 
 EDEVSTS DevScannerSettings::GetEcdo(CDbDatum*, EDBID_FIRMWARE)
 {
-    DevUpdateEcdoColors(m_parts);
+    DevReadEcdoColorsFromDevices(m_parts);
     return DEV_STS_SUCCESS;
 }

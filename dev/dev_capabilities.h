@@ -48,29 +48,26 @@ private:
             : owner(a_owner), row(a_rule)
         {
         }
-        void Exchange(CDbDatum& a_setting) override
-        {
-            owner.ExchangeValueWithDevice(row, a_setting);
-        }
+        void Exchange(CDbDatum& a_setting) override { owner.ReadOrSendSetting(row, a_setting); }
 
         DevScannerSettings& owner;
         const ExchangeRule& row;
     };
 
-    void ExchangeValueWithDevice(const ExchangeRule& a_rule, CDbDatum& a_setting);
-    bool IsExchangeAllowed(const ExchangeRule& a_rule) const;
+    void ReadOrSendSetting(const ExchangeRule& a_rule, CDbDatum& a_setting);
+    bool CanReadOrSendSetting(const ExchangeRule& a_rule) const;
 
     // The functions in the table ExchangeRule::ms_rules. Most of them read the value of a_setting
     // from the device a_device or send the value to it.
     EDEVSTS GetConfig(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS SetConfig(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
-    EDEVSTS SendSettingToAllDevices(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
+    EDEVSTS SendSettingToAllDevices(CDbDatum* a_setting, EDBID_FIRMWARE);
     EDEVSTS GetMeter(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS SetMeter(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS GetSerialNumber(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS SetSerialNumber(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS GetFeederLoaded(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
-    EDEVSTS UpdateOfflineMessage(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
+    EDEVSTS ShowOrClearOfflineMessage(CDbDatum* a_onlineSetting, EDBID_FIRMWARE);
     EDEVSTS RunDiagnostic(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS GetEcdo(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
 

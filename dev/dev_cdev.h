@@ -97,14 +97,14 @@ public:
     DevMessages& Messages() { return *m_messages; }
     DevCalibration& Calibration() { return *m_calibration; }
     DevDiagnostics& Diagnostics() { return *m_diagnostics; }
-    DevLogPackage& LogPackage() { return *m_logPackage; }
-    CDevData* GetDevData() { return m_data.get(); }
+    DevLogPackage& GetLogPackage() { return *m_logPackage; }
+    CDevData* GetScannerDataStore() { return m_data.get(); }
     CDatabase& Database() { return m_database; }
 
     // Updates the database with the changes that device libraries have reported since the last
     // call, such as a lost connection. The driver calls this at the start of each task, and if
     // possible when the front end fetches events.
-    void ApplyReportedChanges();
+    void ApplyChangesFromDeviceLibraries();
 
     // Starts a session with the scanner. Returns DEV_STS_NOTCOMPLETE if the feeder is offline, and
     // DEV_STS_SUCCESS if only the flatbed is offline. In both cases, no device can scan until
@@ -133,10 +133,10 @@ public:
 
     // Defined in dev_cdevsetup.cpp.
 
-    // Sends the settings to the scanner, which is required before each scan. If a_isConfigOnly is
-    // true, sends only machine settings. If a_isFlatbed is true, sets up the flatbed, regardless of
-    // the paper source in the settings.
-    EDEVSTS SetAttributes(bool a_isConfigOnly, bool a_isFlatbed);
+    // Sends the settings to the scanner, which is required before each scan. If
+    // a_sendsOnlyMachineSettings is true, sends only machine settings. If a_isFlatbed is true, sets
+    // up the flatbed, regardless of the paper source in the settings.
+    EDEVSTS SetAttributes(bool a_sendsOnlyMachineSettings, bool a_isFlatbed);
     // Reads the document and sheet counters from the scanner. CDevScan::End calls this.
     void ReadSheetCounters();
 
@@ -218,10 +218,10 @@ public:
 
 private:
     DevSessionParts GetSessionParts();
-    bool SelectMainDevice();
+    bool SelectMainDeviceToOpen();
     EDEVSTS OpenDevice(EDBID_FIRMWARE a_device);
     void CloseDevice(EDBID_FIRMWARE a_device);
-    void DisableFlatbed();
+    void CloseAndDisableFlatbed();
     void ReopenDisabledFlatbed();
     EDEVSTS OpenMirel(EDBID_FIRMWARE a_device);
     void OpenFlatbedMirel();
@@ -230,20 +230,20 @@ private:
     EDEVSTS BeginDeviceSessions();
     EDEVSTS CompleteOpen();
     EDEVSTS RegisterDeviceCallbacks();
-    void ExchangeMessagesWithMirel(EDBID_FIRMWARE a_device, bool a_hasMirel);
+    void RelayMessagesToAndFromMirel(EDBID_FIRMWARE a_device, bool a_hasMirel);
     void SelectInitialProfile();
     void SendInitialSettings();
-    EDEVSTS AddToDeviceList(); // dev_cdevregister.cpp
+    EDEVSTS AddToListOfUsedScanners(); // dev_cdevregister.cpp
 
     void StopThreads();
-    static void GetDriverLogFile(DeviceLog* a_log);
+    static void GetDriverLogPathAndSize(DeviceLog* a_log);
     EDEVSTS ClearDebugLogs(EDBID_FIRMWARE a_device);
-    std::string GetLogText(int a_logKind);
+    std::string GetScannerLogText(int a_logKind);
     EOSSTS SaveLogsBeforeReset();
 
     EDEVSTS SelectScanSource();
     EDBID_FIRMWARE GetDeviceForScanSetup();
-    EDEVSTS SendScanSetup(bool a_isConfigOnly, bool a_isFlatbed);
+    EDEVSTS SendScanSetup(bool a_sendsOnlyMachineSettings, bool a_isFlatbed);
     EOSSTS SendSetupToDevice();
     EOSSTS SendSetupToMirel();
 

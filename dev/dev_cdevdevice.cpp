@@ -26,7 +26,7 @@ static std::atomic<int> s_activeCalls = 0; // number of threads in a device libr
 namespace {
 
 // While an object of this class exists, its thread is counted as being in a device library. After
-// BlockLibraryCalls was called, the constructor blocks the thread forever.
+// BlockLibraryCallsForever was called, the constructor blocks the thread forever.
 class LibraryCallCounter {
 public:
     LibraryCallCounter()
@@ -46,7 +46,7 @@ public:
 
 } // namespace
 
-void CDevDevice::BlockLibraryCalls()
+void CDevDevice::BlockLibraryCallsForever()
 {
     constexpr int timeout = 3000; // milliseconds
     s_areCallsBlocked = true;
@@ -167,8 +167,8 @@ std::string CDevDevice::CallLibrary(EDBID_FIRMWARE a_device, Library* a_library,
 {
     std::string reply;
     try {
-        // The library frees the reply when the process ends. BlockLibraryCalls delays the end of
-        // the process while `visit` exists, so `visit` must exist until the reply is copied.
+        // The library frees the reply when the process ends. BlockLibraryCallsForever delays the
+        // end of the process while `visit` exists, so `visit` must exist until the reply is copied.
         const LibraryCallCounter visit;
         std::ignore =
             a_library->taskLibrary.SendTask(a_task, &reply); // reply stays empty after an exception
@@ -243,7 +243,7 @@ EDEVSTS CDevDevice::Dispatch(EDBID_FIRMWARE a_device, const std::string& a_reply
 {
     if (a_reply.empty()) {
         OS_LOG_ERROR("device %d doesn't answer...", a_device);
-        DevUncertainResultDetector::RecordUncertainResult();
+        DevUncertainResultDetector::RecordUncertainTaskResult();
         return DEV_STS_FAIL;
     }
     return CDispatch(m_database, a_device, a_isInterfaceOpenReply, a_log).Process(a_reply);
@@ -271,23 +271,23 @@ CDevDevice::ElementWriter CDevDevice::CreateElementWriter(const char* a_element,
 }
 
 EDEVSTS CDevDevice::BeginOperation(EDBID_FIRMWARE a_device, const Task& a_beginTask,
-                                   const Task& a_endTask)
+                                   const Task& a_undoTask)
 {
     const DevUncertainResultDetector doubt;
     const EDEVSTS status = SendCommand(a_device, a_beginTask.command, a_beginTask.writeElements);
     if (status != DEV_STS_SUCCESS && doubt.HasOccurred()) {
         // The result is ignored, because the earlier error is returned.
-        std::ignore = SendCommand(a_device, a_endTask.command, a_endTask.writeElements);
+        std::ignore = SendCommand(a_device, a_undoTask.command, a_undoTask.writeElements);
     }
     return status;
 }
 
-EDEVSTS CDevDevice::SendXml(EDBID_FIRMWARE a_device, const std::string& a_xml)
+EDEVSTS CDevDevice::SendTaskWithContent(EDBID_FIRMWARE a_device, const std::string& a_contentXml)
 {
     constexpr size_t envelope = 0x1000;
-    COsXmlTask task(nullptr, a_xml.size() + envelope);
+    COsXmlTask task(nullptr, a_contentXml.size() + envelope);
     task.StartTask(0, 0, nullptr);
-    task.AddPassThrough(a_xml.c_str(), a_xml.size(), 0);
+    task.AddPassThrough(a_contentXml.c_str(), a_contentXml.size(), 0);
     task.FinalizeTask();
     return Dispatch(a_device, ScannerEntry(a_device, &task));
 }
@@ -313,17 +313,17 @@ EDEVSTS CDevDevice::SendPassThroughCommand(EDBID_FIRMWARE a_device, const char* 
 
 // Starts an operation in all devices whose libraries are loaded, the feeder first. If the flatbed
 // fails, ends the operation in the feeder.
-EDEVSTS CDevDevice::BeginOperationInAllDevices(const Task& a_beginTask, const Task& a_endTask)
+EDEVSTS CDevDevice::BeginOperationInAllDevices(const Task& a_beginTask, const Task& a_undoTask)
 {
     const bool hasFeeder = IsLibraryLoaded(DB_ID_FIRMWARE_ENUM_ADF);
-    EDEVSTS status = hasFeeder ? BeginOperation(DB_ID_FIRMWARE_ENUM_ADF, a_beginTask, a_endTask)
+    EDEVSTS status = hasFeeder ? BeginOperation(DB_ID_FIRMWARE_ENUM_ADF, a_beginTask, a_undoTask)
                                : DEV_STS_SUCCESS;
     if (status == DEV_STS_SUCCESS && IsLibraryLoaded(DB_ID_FIRMWARE_ENUM_FLATBED)) {
-        status = BeginOperation(DB_ID_FIRMWARE_ENUM_FLATBED, a_beginTask, a_endTask);
+        status = BeginOperation(DB_ID_FIRMWARE_ENUM_FLATBED, a_beginTask, a_undoTask);
         if (status != DEV_STS_SUCCESS && hasFeeder) {
             // The result is ignored, because the earlier error is returned.
             std::ignore =
-                SendCommand(DB_ID_FIRMWARE_ENUM_ADF, a_endTask.command, a_endTask.writeElements);
+                SendCommand(DB_ID_FIRMWARE_ENUM_ADF, a_undoTask.command, a_undoTask.writeElements);
         }
     }
     return status;
@@ -332,7 +332,7 @@ EDEVSTS CDevDevice::BeginOperationInAllDevices(const Task& a_beginTask, const Ta
 // Sends a command that releases a lock to all devices whose libraries are loaded, the flatbed
 // first. Returns false if a device may not have processed the command, because it was busy or
 // memory was insufficient.
-bool CDevDevice::SendToAllDevices(const char* a_command)
+bool CDevDevice::SendReleaseCommandToAll(const char* a_command)
 {
     const OsMemoryShortageDetector shortage;
     bool isTold = true;
@@ -365,7 +365,7 @@ void CDevDevice::ResourceUnlock()
 {
     OS_LOG_DEBUG("ResourceUnlock...allow=%d", m_isLockAllowed.load());
     if (m_isLockAllowed) {
-        const bool isDone = SendToAllDevices("resourceunlock");
+        const bool isDone = SendReleaseCommandToAll("resourceunlock");
         // If the command has failed, ReleaseAllScannerLocks tries again when the session ends.
         m_lockCount -= isDone && m_lockCount > 0 ? 1 : 0;
     }
@@ -401,7 +401,7 @@ EDEVSTS CDevDevice::ResourceBegin(bool a_isKeptWhenDisconnected)
     m_scanLockState = DevStartedState::UNSURE;
     const EDEVSTS status =
         BeginOperationInAllDevices({"resourcebegin", addElements}, {"resourceend"});
-    m_scanLockState = DevCheckIfStarted(status, doubt);
+    m_scanLockState = DevCheckIfOperationStarted(status, doubt);
     return status;
 }
 
@@ -416,7 +416,7 @@ void CDevDevice::ResourceEnd()
             }
         }
         const DevUncertainResultDetector doubt;
-        std::ignore = SendToAllDevices("resourceend");
+        std::ignore = SendReleaseCommandToAll("resourceend");
         m_scanLockState = doubt.HasOccurred() ? DevStartedState::UNSURE : DevStartedState::NO;
     }
 }

@@ -43,7 +43,7 @@ public:
 
     // Call this when the process ends while threads may still be running. From then on, calls of
     // device libraries block forever. Waits up to 3 seconds for calls that have already begun.
-    static void BlockLibraryCalls();
+    static void BlockLibraryCallsForever();
 
     EDEVSTS Load(EDBID_FIRMWARE a_device);
     // Ends the session and closes the interface if they are open, then unloads the library.
@@ -86,10 +86,11 @@ public:
         ElementWriter writeElements = {};
     };
     // Sends a_beginTask, the task that begins an operation. If this task fails, but the device may
-    // have begun the operation anyway, also sends a_endTask, the task that ends the operation.
-    EDEVSTS BeginOperation(EDBID_FIRMWARE a_device, const Task& a_beginTask, const Task& a_endTask);
-    // Sends a task with a_xml as its content.
-    EDEVSTS SendXml(EDBID_FIRMWARE a_device, const std::string& a_xml);
+    // have begun the operation anyway, also sends a_undoTask, the task that ends the operation.
+    EDEVSTS BeginOperation(EDBID_FIRMWARE a_device, const Task& a_beginTask,
+                           const Task& a_undoTask);
+    // Sends a task with a_contentXml as its content.
+    EDEVSTS SendTaskWithContent(EDBID_FIRMWARE a_device, const std::string& a_contentXml);
     // Returns a function for SendCommand that writes the elements in a_xml.
     static ElementWriter CreateXmlWriter(const char* a_xml);
     // Like SendCommand, but wraps the command in <passthroughtesselin>. The scanner requires this
@@ -109,10 +110,10 @@ public:
     EDEVSTS CompleteOpen(EDBID_FIRMWARE a_device);
     void SessionEnd(EDBID_FIRMWARE a_device);
     // Notifies the library that the computer goes to sleep (false) or has woken up (true).
-    void NotifySleepOrWakeUp(EDBID_FIRMWARE a_device, bool a_isAwake);
+    void NotifyDeviceOfComputerSleep(EDBID_FIRMWARE a_device, bool a_isComputerAwake);
     // Makes the library call a_procedure on a library thread when the event a_name happens. The
-    // first argument of a_procedure is an XML text, from which OsXmlGetCallbackObject returns
-    // a_argument. The second argument can be ignored.
+    // first argument of a_procedure is an XML text, from which OsXmlGetObjectFromCallbackXml
+    // returns a_argument. The second argument can be ignored.
     EDEVSTS RegisterCallback(EDBID_FIRMWARE a_device, const char* a_name,
                              CallbackProcedure a_procedure, void* a_argument);
 
@@ -142,7 +143,7 @@ public:
     // store until they are released with ImageEnd.
     EDEVSTS ScanBegin(EDBID_FIRMWARE a_device, int a_maxUnreleasedImages);
     // Notifies a device that the scanner's other device starts to scan.
-    EDEVSTS AnnounceScanOfOtherDevice(EDBID_FIRMWARE a_device);
+    EDEVSTS AnnounceScanOfOtherDevice(EDBID_FIRMWARE a_notifiedDevice);
     // Gets the report of the next image, which names the file of the image. Returns
     // DEV_STS_NOIMAGEAVAILABLE if there is no image yet, DEV_STS_ENDOFSHEET after the last image of
     // a sheet, and DEV_STS_ENDOFJOB at the end of the scan.
@@ -207,11 +208,11 @@ private:
     };
 
     EDEVSTS LoadFile(Library* a_library, const std::string& a_modelFolder, bool a_isExclusive);
-    EDEVSTS BeginOperationInAllDevices(const Task& a_beginTask, const Task& a_endTask);
-    bool SendToAllDevices(const char* a_command);
-    void SetScanAnnounced(EDBID_FIRMWARE a_device);
+    EDEVSTS BeginOperationInAllDevices(const Task& a_beginTask, const Task& a_undoTask);
+    bool SendReleaseCommandToAll(const char* a_command);
+    void SetScanAnnounced(EDBID_FIRMWARE a_notifiedDevice);
     EDEVSTS SendSettingValue(EDBID_FIRMWARE a_device, const char* a_command, EDBID a_id);
-    static void WriteSettingToTask(CDbDatum* a_setting);
+    static void WriteSettingToCurrentTask(CDbDatum* a_setting);
     EDEVSTS SendQueryWithDeviceType(EDBID_FIRMWARE a_device, const char* a_command);
 
     static std::string CallLibrary(EDBID_FIRMWARE a_device, Library* a_library, const char* a_task)

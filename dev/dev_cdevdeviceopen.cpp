@@ -122,12 +122,12 @@ void CDevDevice::SessionEnd(EDBID_FIRMWARE a_device)
     }
 }
 
-void CDevDevice::NotifySleepOrWakeUp(EDBID_FIRMWARE a_device, bool a_isAwake)
+void CDevDevice::NotifyDeviceOfComputerSleep(EDBID_FIRMWARE a_device, bool a_isComputerAwake)
 {
     const std::string file = DevGetModelConfigString(m_database, "devicefilename");
     // The result is ignored, because the library reports the new state with a callback.
     std::ignore = SendCommand(a_device, "notifydevicestatus", [&](COsXmlTask& a_task) {
-        a_task.AddArgument("deviceonline", a_isAwake ? "true" : "false");
+        a_task.AddArgument("deviceonline", a_isComputerAwake ? "true" : "false");
         if (a_device == DB_ID_FIRMWARE_ENUM_ADF && !file.empty()) {
             a_task.AddArgumentSafe("devicefilename", file.c_str());
         }

@@ -25,10 +25,10 @@ EDEVSTS CDevDevice::SetupEnd(EDBID_FIRMWARE a_device, bool a_isCancelled)
     return SendCommand(a_device, "setupend", "cancel", a_isCancelled ? "true" : "false");
 }
 
-void CDevDevice::SetScanAnnounced(EDBID_FIRMWARE a_device)
+void CDevDevice::SetScanAnnounced(EDBID_FIRMWARE a_notifiedDevice)
 {
-    m_libraries[a_device].hasScanStopped = false;
-    m_libraries[a_device].isScanAnnounced = true;
+    m_libraries[a_notifiedDevice].hasScanStopped = false;
+    m_libraries[a_notifiedDevice].isScanAnnounced = true;
 }
 
 EDEVSTS CDevDevice::ScanBegin(EDBID_FIRMWARE a_device, int a_maxUnreleasedImages)
@@ -48,13 +48,13 @@ EDEVSTS CDevDevice::ScanBegin(EDBID_FIRMWARE a_device, int a_maxUnreleasedImages
     return status;
 }
 
-EDEVSTS CDevDevice::AnnounceScanOfOtherDevice(EDBID_FIRMWARE a_device)
+EDEVSTS CDevDevice::AnnounceScanOfOtherDevice(EDBID_FIRMWARE a_notifiedDevice)
 {
-    std::ignore = SendCommand(a_device, "scanbegin", [](COsXmlTask& a_task) {
+    std::ignore = SendCommand(a_notifiedDevice, "scanbegin", [](COsXmlTask& a_task) {
         a_task.AddArgument("imagebuffercount", 1);
         a_task.AddArgument("notificationonly", "true");
     });
-    SetScanAnnounced(a_device);
+    SetScanAnnounced(a_notifiedDevice);
     return DEV_STS_SUCCESS;
 }
 
@@ -171,7 +171,7 @@ EDEVSTS CDevDevice::SendSettingValue(EDBID_FIRMWARE a_device, const char* a_comm
         task->AddArgument("devicetype", m_database.GetCurrentDeviceType().c_str());
     }
     const size_t size = task->Size();
-    WriteSettingToTask(datum.GetSettingObject());
+    WriteSettingToCurrentTask(datum.GetSettingObject());
     const bool isWritten = task->Size() != size;
     task->FinalizeCommand(a_command);
     if (isByType) {
@@ -185,7 +185,7 @@ EDEVSTS CDevDevice::SendSettingValue(EDBID_FIRMWARE a_device, const char* a_comm
     return Dispatch(a_device, ScannerEntry(a_device, task));
 }
 
-void CDevDevice::WriteSettingToTask(CDbDatum* a_setting)
+void CDevDevice::WriteSettingToCurrentTask(CDbDatum* a_setting)
 {
     constexpr EDBDEVICEDATA devices = DB_DEVICEDATA_FWADFFLATBED;
     const OsGuard guard(g_dbLock);

@@ -181,7 +181,7 @@ void CDevEvents::SetLibraryLoaded(EDBID_FIRMWARE a_device, bool a_isLoaded)
 }
 
 // A flatbed without a feeder always counts as online.
-bool CDevEvents::AreDevicesOnline() const
+bool CDevEvents::AreAllDevicesOnline() const
 {
     const DeviceState& feeder = m_devices[DB_ID_FIRMWARE_ENUM_ADF];
     const DeviceState& flatbed = m_devices[DB_ID_FIRMWARE_ENUM_FLATBED];
@@ -193,10 +193,10 @@ void CDevEvents::SetDeviceConnected(EDBID_FIRMWARE a_device, bool a_isConnected)
 {
     {
         const OsGuard guard(m_lock);
-        const bool wasOnline = AreDevicesOnline();
+        const bool wasOnline = AreAllDevicesOnline();
         m_devices[a_device].connection =
             a_isConnected ? ConnectionState::CONNECTED : ConnectionState::LOST;
-        if (wasOnline == AreDevicesOnline()) {
+        if (wasOnline == AreAllDevicesOnline()) {
             return;
         }
         // Queue the event before the scan ends, so that a front end that notices the end of the
@@ -209,13 +209,13 @@ void CDevEvents::SetDeviceConnected(EDBID_FIRMWARE a_device, bool a_isConnected)
     m_wakeScan(); // ends the scan if the scanner was disconnected
 }
 
-void CDevEvents::ResetScanState()
+void CDevEvents::AllowDeviceLostEvent()
 {
     const OsGuard guard(m_lock);
     m_hasReportedLoss = m_isOfflineEventQueued = false;
 }
 
-void CDevEvents::ReportLostDevice()
+void CDevEvents::QueueDeviceLostEvent()
 {
     const OsGuard guard(m_lock);
     if (!std::exchange(m_hasReportedLoss, true)) {
@@ -239,10 +239,10 @@ bool CDevEvents::IsDeviceConnected(EDBID_FIRMWARE a_device)
 bool CDevEvents::IsOnline()
 {
     const OsGuard guard(m_lock);
-    return AreDevicesOnline();
+    return AreAllDevicesOnline();
 }
 
-DevReportedChanges CDevEvents::PopReportedChanges()
+DevReportedChanges CDevEvents::PopChangesFromDeviceLibraries()
 {
     const OsGuard guard(m_lock);
     return std::exchange(m_reportedChanges, {});
@@ -253,7 +253,7 @@ DevReportedChanges CDevEvents::PopReportedChanges()
 CDevEvents* CDevEvents::FindCallbackObject(void* a_eventXml, const char* a_eventName)
 {
     auto* const events = static_cast<CDevEvents*>(
-        OsXmlGetCallbackObject(static_cast<const char*>(a_eventXml), a_eventName));
+        OsXmlGetObjectFromCallbackXml(static_cast<const char*>(a_eventXml), a_eventName));
     return events == nullptr || events->m_isClosed ? nullptr : events;
 }
 

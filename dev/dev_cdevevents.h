@@ -29,7 +29,7 @@ struct DevReportedChanges {
 
 // Queues events of the scanner, such as a pressed button, until the front end fetches them. Also
 // stores changes that device libraries have reported, until the driver processes them
-// (CDev::ApplyReportedChanges).
+// (CDev::ApplyChangesFromDeviceLibraries).
 //
 // Thread-safe. These functions must not wait for a device library or for the database, because
 // library threads call them.
@@ -62,12 +62,12 @@ public:
     void LimitToButtonEvents(bool a_isLimited) { m_hasOnlyButtonEvents = a_isLimited; }
     // Sets whether DEV_EVENT_IMAGEAVAILABLE is queued.
     void SetImageEventsAllowed(bool a_isAllowed) { m_areImageEventsAllowed = a_isAllowed; }
-    // Allows ReportLostDevice to queue its event again. Call this when a scan begins.
-    void ResetScanState();
+    // Allows QueueDeviceLostEvent to queue its event again. Call this when a scan begins.
+    void AllowDeviceLostEvent();
     // If a_isContinuing is true, Set(DEV_EVENT_IMAGEAVAILABLE) continues the scan on the flatbed
     // instead of queuing the event. Use this if a scan has found the feeder empty. Returns the
     // previous value.
-    bool SetContinueOnFlatbed(bool a_isContinuing)
+    bool ExchangeIsContinuingOnFlatbed(bool a_isContinuing)
     {
         return m_isContinuingOnFlatbed.exchange(a_isContinuing);
     }
@@ -77,7 +77,7 @@ public:
     // device as offline.
     void SetLibraryLoaded(EDBID_FIRMWARE a_device, bool a_isLoaded);
     // Sets whether a device is connected. If this changes the result of IsOnline, queues
-    // DEV_EVENT_DEVICEONLINE or DEV_EVENT_DEVICEOFFLINE. If ReportLostDevice has already queued
+    // DEV_EVENT_DEVICEONLINE or DEV_EVENT_DEVICEOFFLINE. If QueueDeviceLostEvent has already queued
     // DEV_EVENT_DEVICEOFFLINE, this event isn't queued again.
     void SetDeviceConnected(EDBID_FIRMWARE a_device, bool a_isConnected);
     // Marks a device as offline, but doesn't queue DEV_EVENT_DEVICEOFFLINE, because the device is
@@ -85,14 +85,14 @@ public:
     void MarkOfflineWithoutEvent(EDBID_FIRMWARE a_device);
     // Call this if a scan finds its device disconnected. Queues DEV_EVENT_DEVICEOFFLINE, but at
     // most once for each scan. Doesn't change the result of IsOnline.
-    void ReportLostDevice();
+    void QueueDeviceLostEvent();
     // Returns true if the device is known to be connected.
     bool IsDeviceConnected(EDBID_FIRMWARE a_device);
     // Returns false if the feeder or the flatbed is known to be offline. A flatbed without a feeder
     // always counts as online.
     bool IsOnline();
     // Returns the changes that device libraries have reported since the last call.
-    DevReportedChanges PopReportedChanges();
+    DevReportedChanges PopChangesFromDeviceLibraries();
 
     // Callbacks for CDevDevice::RegisterCallback. Pass the address of the CDevEvents object as
     // a_argument of RegisterCallback. a_eventXml is the XML text about the event, which contains
@@ -128,7 +128,7 @@ private:
 
     void Add(EDEVEVENT a_event, std::string_view a_text) OS_REQUIRES(m_lock);
     bool IsEventAllowed(EDEVEVENT a_event);
-    bool AreDevicesOnline() const OS_REQUIRES(m_lock);
+    bool AreAllDevicesOnline() const OS_REQUIRES(m_lock);
     void SignalNamedEvent() OS_REQUIRES(m_lock);
 
     const std::function<void()> m_wakeScan;
@@ -143,10 +143,10 @@ private:
     std::string m_namedEventName OS_GUARDED_BY(m_lock);
     std::deque<Event> m_events OS_GUARDED_BY(m_lock);
     // True if the front end was notified of a lost or restored connection since the scan began.
-    // ReportLostDevice does nothing in this case.
+    // QueueDeviceLostEvent does nothing in this case.
     bool m_hasReportedLoss OS_GUARDED_BY(m_lock) = false;
-    // True if ReportLostDevice has queued DEV_EVENT_DEVICEOFFLINE. SetDeviceConnected must then not
-    // queue this event again.
+    // True if QueueDeviceLostEvent has queued DEV_EVENT_DEVICEOFFLINE. SetDeviceConnected must then
+    // not queue this event again.
     bool m_isOfflineEventQueued OS_GUARDED_BY(m_lock) = false;
     std::string m_inquiry OS_GUARDED_BY(m_lock);
     std::array<DeviceState, 3> m_devices OS_GUARDED_BY(m_lock); // indexed by EDBID_FIRMWARE

@@ -46,7 +46,7 @@ EDEVSTS CDev::GetLog(DeviceLog* a_log, bool a_isWrittenToFile)
     case DB_ID_LOG_ENUM_GENERAL_XML:
         return GetVersionInfo(a_log, a_isWrittenToFile);
     case DB_ID_LOG_ENUM_DRIVERDEBUG:
-        GetDriverLogFile(a_log);
+        GetDriverLogPathAndSize(a_log);
         return DEV_STS_SUCCESS;
     case DB_ID_LOG_ENUM_IMAGINGDEBUG: {
         const std::string reply =
@@ -63,7 +63,7 @@ EDEVSTS CDev::GetLog(DeviceLog* a_log, bool a_isWrittenToFile)
 
 // Sets the path and the size of the driver's log in a_log, but not its text, because the log can be
 // very long. The file may not exist yet.
-void CDev::GetDriverLogFile(DeviceLog* a_log)
+void CDev::GetDriverLogPathAndSize(DeviceLog* a_log)
 {
     COsFile file;
     a_log->file = COsCfg::GetText(OS_CFGTAG_TAV_LOG);

@@ -49,7 +49,7 @@ void CDevMirel::CheckForMirelInterfaceOpen()
     for (Component& component : m_components) {
         component.isPresent = false;
     }
-    if (OsIsScannerService()) {
+    if (OsIsRunningInScannerService()) {
         OS_LOG_DEBUG("***we're running inside of vuscannerservice...");
     } else if (COsCfg::GetLong(OS_CFGTAG_FORCE_MIREL_OFF, 0) != 0) {
         OS_LOG_DEBUG("***ForceMirelOff is set");
@@ -156,11 +156,11 @@ CDevMirel::ReplaceConnection(EDBID_FIRMWARE a_device,
     return std::exchange(m_components[a_device].connection, std::move(a_connection));
 }
 
-bool CDevMirel::IsComponentLost(EDBID_FIRMWARE a_device)
+bool CDevMirel::HasComponentFailed(EDBID_FIRMWARE a_device)
 {
     const std::shared_ptr<DevMirelConnection> connection = GetConnection(a_device);
     return m_components[a_device].isPresent &&
-           (connection == nullptr || connection->IsComponentLost());
+           (connection == nullptr || connection->HasComponentFailed());
 }
 
 // If a_stoppedThread is still running, it probably hangs in a component, so all busy components are
@@ -171,8 +171,8 @@ void CDevMirel::EndHangingComponents(const COsThread& a_stoppedThread)
     const bool isStuck = a_stoppedThread.GetState() == OS_THREADSTATE_RUNNING;
     for (const EDBID_FIRMWARE part : s_devices) {
         const std::shared_ptr<DevMirelConnection> connection = GetConnection(part);
-        const bool hangs = connection != nullptr &&
-                           (isStuck ? !connection->IsReady() : connection->IsComponentLost());
+        const bool hangs = connection != nullptr && (isStuck ? !connection->IsReadyForTask()
+                                                             : connection->HasComponentFailed());
         if (!hangs || connection->TryKillComponent()) {
             continue;
         }
@@ -204,7 +204,7 @@ std::string CDevMirel::MirEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task,
     std::string reply;
     if (const std::shared_ptr<DevMirelConnection> connection = GetConnection(a_device)) {
         const OsGuard guard(connection->lock);
-        if (!connection->IsReady()) {
+        if (!connection->IsReadyForTask()) {
             OS_LOG_SEVERE("ravexe is gone...");
         } else if (!connection->SendTask(task, a_timeout, &reply)) {
             OS_LOG_ERROR("MIREL problem...firmware=%d task=<%s>", a_device, task);
@@ -212,7 +212,7 @@ std::string CDevMirel::MirEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task,
         }
     }
     if (reply.empty()) {
-        DevUncertainResultDetector::RecordUncertainResult();
+        DevUncertainResultDetector::RecordUncertainTaskResult();
         reply = COsXmlTask::ReportStatusFail();
     }
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<MIR%s2DRV>%s</MIR%s2DRV>", beside, reply.c_str(), beside);

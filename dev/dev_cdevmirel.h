@@ -116,7 +116,7 @@ private:
     std::shared_ptr<DevMirelConnection>
     ReplaceConnection(EDBID_FIRMWARE a_device, std::shared_ptr<DevMirelConnection> a_connection);
     // Returns true if the device has a component, but the component isn't running.
-    bool IsComponentLost(EDBID_FIRMWARE a_device);
+    bool HasComponentFailed(EDBID_FIRMWARE a_device);
 
     EDEVSTS SendCommand(EDBID_FIRMWARE a_device, const char* a_command,
                         const DevElementWriter& a_writeElements = {},

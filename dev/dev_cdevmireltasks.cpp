@@ -102,7 +102,7 @@ EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_device)
         return DEV_STS_SUCCESS;
     }
     SessionEnd(a_device);
-    if (IsComponentLost(a_device)) {
+    if (HasComponentFailed(a_device)) {
         Unload(a_device);
         const EDEVSTS status = Load(a_device);
         if (status != DEV_STS_SUCCESS || InterfaceOpen(a_device) != DEV_STS_SUCCESS) {
@@ -156,7 +156,7 @@ EDEVSTS CDevMirel::ResourceBegin(EDBID_FIRMWARE a_device)
 {
     Component& component = m_components[a_device];
     // If the component has no session, or isn't running any more, begin a new session.
-    if (component.isPresent && (!component.hasSession || IsComponentLost(a_device))) {
+    if (component.isPresent && (!component.hasSession || HasComponentFailed(a_device))) {
         if (const EDEVSTS status = SessionBegin(a_device); status != DEV_STS_SUCCESS) {
             return status;
         }
@@ -168,7 +168,7 @@ EDEVSTS CDevMirel::ResourceBegin(EDBID_FIRMWARE a_device)
     const DevUncertainResultDetector doubt;
     component.resource = DevStartedState::UNSURE;
     const EDEVSTS status = SendCommand(a_device, "resourcebegin");
-    component.resource = DevCheckIfStarted(status, doubt);
+    component.resource = DevCheckIfOperationStarted(status, doubt);
     return status;
 }
 

@@ -30,7 +30,7 @@ static constexpr const char* s_flatbedFolderKey = "modeldirectoryflatbed";
 //
 // Returns false if a driver of the operating system controls such a flatbed. In this case, no
 // device library has to be opened.
-bool CDev::SelectMainDevice()
+bool CDev::SelectMainDeviceToOpen()
 {
     m_mainDevice = s_feeder;
     m_isOnlyInDeviceList = false;
@@ -75,7 +75,7 @@ void CDev::CloseDevice(EDBID_FIRMWARE a_device)
 
 // Closes the flatbed and deletes its configuration key, because other code assumes that a flatbed
 // with this key works.
-void CDev::DisableFlatbed()
+void CDev::CloseAndDisableFlatbed()
 {
     OS_LOG_ERROR("***Running without flatbed...");
     CloseDevice(s_flatbed);
@@ -83,8 +83,8 @@ void CDev::DisableFlatbed()
     m_database.Config().Delete(s_flatbedFolderKey);
 }
 
-// Tries again to open a flatbed that DisableFlatbed has closed. Another program may have been using
-// the flatbed at that time.
+// Tries again to open a flatbed that CloseAndDisableFlatbed has closed. Another program may have
+// been using the flatbed at that time.
 void CDev::ReopenDisabledFlatbed()
 {
     const std::string folder = std::exchange(m_disabledFlatbedFolder, {});
@@ -95,7 +95,7 @@ void CDev::ReopenDisabledFlatbed()
     if (OpenDevice(s_flatbed) == DEV_STS_SUCCESS) {
         OpenFlatbedMirel();
     } else {
-        DisableFlatbed();
+        CloseAndDisableFlatbed();
     }
 }
 
@@ -104,7 +104,7 @@ void CDev::StartLoadingMirel() { m_mirel->StartLoading(); }
 EDEVSTS CDev::InterfaceOpen(EDEVDRIVER a_interface)
 {
     m_interface = a_interface;
-    if (!SelectMainDevice()) {
+    if (!SelectMainDeviceToOpen()) {
         OS_LOG_DEBUG("Skip loading firmware");
         return DEV_STS_SUCCESS;
     }
@@ -114,7 +114,7 @@ EDEVSTS CDev::InterfaceOpen(EDEVDRIVER a_interface)
     }
     if (m_mainDevice == s_feeder && m_device->HasFlatbed() &&
         OpenDevice(s_flatbed) != DEV_STS_SUCCESS) {
-        DisableFlatbed();
+        CloseAndDisableFlatbed();
     }
     if (const EDEVSTS result = OpenMirels(); result != DEV_STS_SUCCESS) {
         return result;
@@ -133,7 +133,7 @@ EDEVSTS CDev::OpenMirel(EDBID_FIRMWARE a_device)
 void CDev::OpenFlatbedMirel()
 {
     if (OpenMirel(s_flatbed) != DEV_STS_SUCCESS) {
-        DisableFlatbed();
+        CloseAndDisableFlatbed();
         m_disabledFlatbedFolder.clear();
     }
 }
@@ -199,7 +199,7 @@ EDEVSTS CDev::BeginDeviceSessions()
         const EDEVSTS status = begin(s_flatbed);
         if (!hasBegun(status)) {
             OS_LOG_ERROR("SessionBegin failed for the flatbed...%d", status);
-            DisableFlatbed();
+            CloseAndDisableFlatbed();
         }
     }
     const EDEVSTS status = begin(m_mainDevice);
@@ -213,7 +213,7 @@ EDEVSTS CDev::BeginDeviceSessions()
 EDEVSTS CDev::SessionBegin()
 {
     if (m_isOnlyInDeviceList) {
-        return AddToDeviceList();
+        return AddToListOfUsedScanners();
     }
     if (!m_device->IsLibraryLoaded(m_mainDevice)) {
         if (const EDEVSTS status = InterfaceOpen(m_interface); status != DEV_STS_SUCCESS) {
@@ -238,7 +238,7 @@ EDEVSTS CDev::SessionBegin()
     if (status != DEV_STS_SUCCESS && !m_isSessionIncomplete) {
         m_device->ReleaseAllScannerLocks();
     }
-    ApplyReportedChanges();
+    ApplyChangesFromDeviceLibraries();
     return status;
 }
 
@@ -264,12 +264,12 @@ void CDev::SessionBounce()
     }
 }
 
-void CDev::ApplyReportedChanges()
+void CDev::ApplyChangesFromDeviceLibraries()
 {
     if (!m_device->IsAnyLibraryLoaded()) {
         return; // the database may still be empty
     }
-    const DevReportedChanges changes = m_events->PopReportedChanges();
+    const DevReportedChanges changes = m_events->PopChangesFromDeviceLibraries();
     if (!changes.wire.empty()) {
         m_database.SetWire(s_feeder, changes.wire.c_str());
     }
@@ -326,7 +326,7 @@ EDEVSTS CDev::RegisterDeviceCallbacks()
 
 // Passes the messages of the device library to the imaging component and vice versa, until neither
 // has any more messages.
-void CDev::ExchangeMessagesWithMirel(EDBID_FIRMWARE a_device, bool a_hasMirel)
+void CDev::RelayMessagesToAndFromMirel(EDBID_FIRMWARE a_device, bool a_hasMirel)
 {
     constexpr int maxRounds = 100; // maximum number of rounds, in case the messages never end
     if (!a_hasMirel) {
@@ -387,10 +387,10 @@ EDEVSTS CDev::CompleteOpen()
     if (const EDEVSTS status = RegisterDeviceCallbacks(); status != DEV_STS_SUCCESS) {
         return status;
     }
-    DevUpdateEcdoColors(GetSessionParts());
+    DevReadEcdoColorsFromDevices(GetSessionParts());
     m_mirel->GetVersion();
-    ExchangeMessagesWithMirel(s_feeder, m_mirel->HaveAdf());
-    ExchangeMessagesWithMirel(s_flatbed, m_mirel->HaveFlatbed());
+    RelayMessagesToAndFromMirel(s_feeder, m_mirel->HaveAdf());
+    RelayMessagesToAndFromMirel(s_flatbed, m_mirel->HaveFlatbed());
     {
         // The settings that are changed here aren't sent to the scanner now, because the next scan
         // sends them.

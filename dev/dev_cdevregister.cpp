@@ -37,7 +37,7 @@ static bool IsSerialNumberSupported(std::string_view a_configXml, const std::str
 
 // Adds the device to the device list, in which it remains until m_deviceListEntry is reset. The
 // entry isn't essential, so most failures are only logged.
-EDEVSTS CDev::AddToDeviceList()
+EDEVSTS CDev::AddToListOfUsedScanners()
 {
     OS_LOG_DEBUG("Skip sessionbegin for flatbed (registering with pnp.list)...");
     const std::string library =

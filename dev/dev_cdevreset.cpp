@@ -35,7 +35,7 @@ static std::string GetSystemInfoText()
 
 // Returns the text of a log, or an empty string if the log isn't available. A missing log doesn't
 // prevent the reset.
-std::string CDev::GetLogText(int a_logKind)
+std::string CDev::GetScannerLogText(int a_logKind)
 {
     DeviceLog log;
     log.part = m_database.GetFirmware();
@@ -55,11 +55,11 @@ EOSSTS CDev::SaveLogsBeforeReset()
     const std::string path =
         std::string(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) + "/" + name.c_str() + ".log";
     std::string text = GetSystemInfoText() + "[General]\r\n";
-    if (const std::string versions = GetLogText(DB_ID_LOG_ENUM_ABOUT); !versions.empty()) {
+    if (const std::string versions = GetScannerLogText(DB_ID_LOG_ENUM_ABOUT); !versions.empty()) {
         text += "\r\n" + m_database.LabelGet("about_version", "version: ") + versions + "\r\n";
     }
-    text += "\r\n\r\n[Version]\r\n" + GetLogText(DB_ID_LOG_ENUM_VERSION);
-    text += "\r\n[Log]\r\n" + GetLogText(DB_ID_LOG_ENUM_ACTIVITY);
+    text += "\r\n\r\n[Version]\r\n" + GetScannerLogText(DB_ID_LOG_ENUM_VERSION);
+    text += "\r\n[Log]\r\n" + GetScannerLogText(DB_ID_LOG_ENUM_ACTIVITY);
     const EOSSTS status = COsFile::ReplaceFile(path.c_str(), text.data(), text.size());
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Fail to open file %s", path.c_str());

@@ -51,7 +51,7 @@ void CDev::NotifyDeviceStatusDeviceOnline(bool a_isComputerAwake)
 {
     for (const EDBID_FIRMWARE part : s_devices) {
         if (m_device->IsLibraryLoaded(part)) {
-            m_device->NotifySleepOrWakeUp(part, a_isComputerAwake);
+            m_device->NotifyDeviceOfComputerSleep(part, a_isComputerAwake);
         }
     }
 }

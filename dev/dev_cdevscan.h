@@ -43,8 +43,8 @@ struct DevScanStatistics {
 // and puts them into a queue, from which GetOutput returns them. The image data stays in files.
 //
 // Only one thread at a time may call these functions, except for WakeThread, RequestStop,
-// GetStatistics, QueueOutput, ReleaseDiscardedImage and SendUserInput. End may be called with the
-// driver's task lock held, because the scan thread never acquires this lock.
+// GetStatistics, QueueOutput, ReleaseDiscardedImage and SendUserAnswerToScanner. End may be called
+// with the driver's task lock held, because the scan thread never acquires this lock.
 class CDevScan {
 public:
     explicit CDevScan(const DevSessionParts& a_parts);
@@ -59,10 +59,10 @@ public:
     int GetOutputImageCount();
     // Returns the number of images to expect from the scan, or 0 or -1 if this number isn't known
     // in advance. For a preview, only cameras that are on are counted.
-    int GetExpectedImageCount();
+    int GetExpectedScanImageCount();
     // Sets the ids of the windows that can deliver the last image of a sheet in the next scan.
     // a_windowIds is empty if unknown.
-    void SetWindowsOfLastImage(std::vector<std::string> a_windowIds)
+    void SetLastWindowsOfSheet(std::vector<std::string> a_windowIds)
     {
         m_lastWindows = std::move(a_windowIds);
     }
@@ -83,7 +83,7 @@ public:
     EDEVSTS ReleaseDiscardedImage(EDEVSTS a_status, const char* a_fileName);
     // Sends the user's answer to a question of the scanner. a_taskContent is the text that
     // GetOutput has returned with DEV_STS_USERINPUT. Returns without waiting for the scanner.
-    EDEVSTS SendUserInput(const char* a_taskContent);
+    EDEVSTS SendUserAnswerToScanner(const char* a_taskContent);
     // Ends the scan and releases all its images. Waits up to 30 seconds for the scan thread.
     void End();
     DevScanStatistics GetStatistics()
@@ -107,8 +107,8 @@ public:
     // Returns true if the scan has discarded an image because it was blank.
     bool HasDiscardedBlankImage() const { return m_hasDiscardedBlank; }
     // Returns the expected number of images that GetOutput has yet to return. If this number is
-    // unknown, returns -1 or 0, like GetExpectedImageCount.
-    int GetRemainingImageCount() const { return std::max(m_remainingImages.load(), -1); }
+    // unknown, returns -1 or 0, like GetExpectedScanImageCount.
+    int GetUndeliveredImageCount() const { return std::max(m_remainingImages.load(), -1); }
     // Sets the callback that notifies the front end of new output. In spite of this function's
     // name, the callback isn't only called for the first image.
     void RegisterFirstImageCallback(std::function<void()> a_callback)
@@ -118,7 +118,7 @@ public:
 
     // Returns whether the next scan can use the feeder, as a value of DB_ID_FEEDERLOADED.
     // a_isPreview is true if the next scan is a preview. Also resets
-    // CDevEvents::SetContinueOnFlatbed.
+    // CDevEvents::ExchangeIsContinuingOnFlatbed.
     int IsFeederLoaded(bool a_isPreview);
     // Returns whether there is paper in the feeder, as a value of DB_ID_FEEDERLOADED. If this is
     // unknown, the feeder is reported as loaded. For the result during a scan, see
@@ -146,7 +146,7 @@ private:
         bool returnsEndOfSheet = true;     // GetOutput returns DEV_STS_ENDOFSHEET after each sheet
         bool isSheetEndMarked = false;     // the last image of a sheet is marked in its report
         bool isFlatbedSheetEndMarked = false; // like isSheetEndMarked, for images from the flatbed
-        std::vector<std::string> lastWindows; // see SetWindowsOfLastImage
+        std::vector<std::string> lastWindows; // see SetLastWindowsOfSheet
         int cache = 1;                        // maximum number of unreleased images in the scanner
         std::array<BlankRule, 6> blankRules = {}; // indexed by EDBBIN
     };
@@ -174,19 +174,19 @@ private:
     };
 
     // Defined in dev_cdevscanbegin.cpp.
-    void ReadOptions();
+    void ReadOptionsFromSettings();
     int GetMaxUnreleasedImages() const;
     int GetConfiguredMaxUnreleasedImages(int a_default, bool a_isTwoSided) const;
     void PrepareImageSaving();
 
     // Defined in dev_cdevscanthread.cpp.
     void Run();
-    bool WaitForPaper(EDEVSTS* a_status);
-    bool BeginInDevice(EDEVSTS* a_status);
+    bool WaitForPaper(EDEVSTS* a_endStatus);
+    bool BeginScanInDevice(EDEVSTS* a_status);
     EDEVSTS WaitForLampsAndBegin();
     EDEVSTS FetchImages(Progress* a_progress);
-    bool SendQueuedTasks();
-    void NotifyScanEnd(EDEVSTS a_status);
+    bool SendQueuedTasksToScanner();
+    void NotifyFrontEndOfScanEnd(EDEVSTS a_status);
     void FinishScan(EDEVSTS a_status, const Progress& a_progress,
                     const DevImageNumbers& a_firstNumbers, const OsTimeRecord& a_startTime);
     void NotifyOtherDeviceOfScan(bool a_isScanBeginning);
@@ -194,7 +194,7 @@ private:
     void Push(EDEVSTS a_status);
     void Push(const DevScanRecord& a_record);
     void NotifyFrontEndOfOutput() const;
-    void StorePrinterIndex();
+    void StoreNextPrintedNumber();
 
     // Defined in dev_cdevscanimage.cpp. ProcessOutput, ProcessImage and ProcessSheetEnd return
     // false if the scan is over. m_lastPushedStatus is then the status with which the scan has
@@ -203,8 +203,8 @@ private:
                        Progress* a_progress);
     bool ProcessImage(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
                       Progress* a_progress);
-    void QueueImage(EDEVSTS a_deviceStatus, const std::string& a_imageReport,
-                    const std::string& a_deviceReport, Progress* a_progress);
+    void QueueImage(EDEVSTS a_deviceStatus, const std::string& a_deliveredImageReport,
+                    const std::string& a_scannerImageReport, Progress* a_progress);
     bool ProcessSheetEnd(Progress* a_progress);
     void EndScanOrContinueOnFlatbed();
     void UpdateCounts(const std::string& a_imageReport, Progress* a_progress);
@@ -220,11 +220,11 @@ private:
     bool IsOutputQueueFull();
 
     // Defined in dev_cdevscanoutput.cpp.
-    DevSheetEnd CheckSheetEnd();
-    DevSheetEnd CheckSheetEndInQueue()
+    DevSheetEnd CheckIfNextImageEndsSheet();
+    DevSheetEnd CheckIfQueuedImageEndsSheet()
     {
-        return m_output.CheckSheetEnd(m_options.isSheetEndMarked,
-                                      m_options.isFlatbedSheetEndMarked);
+        return m_output.CheckIfNextImageEndsSheet(m_options.isSheetEndMarked,
+                                                  m_options.isFlatbedSheetEndMarked);
     }
     EDEVSTS ReturnNextImage(DevScanOutput* a_output);
     EDEVSTS GetStatusForEmptyQueue();

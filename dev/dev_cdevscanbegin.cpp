@@ -30,7 +30,7 @@ EDEVSTS CDevScan::Begin()
          {"lampwarmuptime", "multifeedcount", "patchcountfront", "patchcountrear"}) {
         database.Config().SetNumber(count, 0);
     }
-    ReadOptions();
+    ReadOptionsFromSettings();
 
     // The last scan may have ended in the middle of a sheet. Count this sheet, too.
     m_imageNumbers.page += m_imageNumbers.imageOnSheet > 1 ? 1 : 0;
@@ -40,7 +40,7 @@ EDEVSTS CDevScan::Begin()
         CDatabase::TestDbState(DB_STATE_COLORLEARNING)) {
         m_imageNumbers = {1, 1, 1, 1};
     }
-    m_remainingImages = GetExpectedImageCount();
+    m_remainingImages = GetExpectedScanImageCount();
     OS_LOG_DEBUG("m_lImagesRemaining=%d", m_remainingImages.load());
 
     for (CImgQueue* const queue :
@@ -61,7 +61,7 @@ EDEVSTS CDevScan::Begin()
     m_hasDiscardedBlank = false;
     m_stopReason.store(DEV_STS_CANCEL);
     m_lastPushedStatus.store(DEV_STS_SUCCESS);
-    m_parts.events.ResetScanState();
+    m_parts.events.AllowDeviceLostEvent();
     PrepareImageSaving();
     if (OsLogIsEnabled(OS_LOGFLAG_DEBUG)) {
         g_posmem->DumpSystem("TavMemStartScan.txt");
@@ -84,7 +84,7 @@ static bool HasSeveralImagesPerWindow()
            DbGetSetting(DB_ID_SPLITDOCUMENTCOUNT).GetNumber() > DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE;
 }
 
-void CDevScan::ReadOptions()
+void CDevScan::ReadOptionsFromSettings()
 {
     CDatabase& database = m_parts.database;
     const auto has = [&](const char* a_key) { return database.Config().Exists(a_key); };
@@ -177,7 +177,7 @@ int CDevScan::GetConfiguredMaxUnreleasedImages(int a_default, bool a_isTwoSided)
     return size;
 }
 
-int CDevScan::GetExpectedImageCount()
+int CDevScan::GetExpectedScanImageCount()
 {
     CDatabase& database = m_parts.database;
     if (m_options.isPreview) {

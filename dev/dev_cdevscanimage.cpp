@@ -84,7 +84,7 @@ void CDevScan::EndScanOrContinueOnFlatbed()
     // NotifyFrontEndOfOutput starts the scan on the flatbed. Call it before DEV_STS_ENDOFJOB is
     // queued. Otherwise, GetOutput could return this status before the flatbed's scan has begun.
     if (isContinuing) {
-        m_parts.events.SetContinueOnFlatbed(true);
+        m_parts.events.ExchangeIsContinuingOnFlatbed(true);
         NotifyFrontEndOfOutput();
     }
     Push(DEV_STS_ENDOFJOB);
@@ -126,27 +126,29 @@ bool CDevScan::ProcessImage(EDEVSTS a_deviceStatus, const std::string& a_deviceR
     return true;
 }
 
-// Queues an image for GetOutput. a_deviceReport is the report of the scanner's image. a_imageReport
-// is the same report, or that of an image that the imaging component has created from the scanner's
-// image.
+// Queues an image for GetOutput. a_scannerImageReport is the report of the scanner's image.
+// a_deliveredImageReport is the same report, or that of an image that the imaging component has
+// created from the scanner's image.
 //
 // The image is added to m_unreleasedImages before it is queued, because the caller of GetOutput may
 // release the image immediately.
-void CDevScan::QueueImage(EDEVSTS a_deviceStatus, const std::string& a_imageReport,
-                          const std::string& a_deviceReport, Progress* a_progress)
+void CDevScan::QueueImage(EDEVSTS a_deviceStatus, const std::string& a_deliveredImageReport,
+                          const std::string& a_scannerImageReport, Progress* a_progress)
 {
     const bool isQuestion = a_deviceStatus == DEV_STS_USERACTION ||
-                            a_deviceReport.find("<useraction>") != a_deviceReport.npos;
+                            a_scannerImageReport.find("<useraction>") != a_scannerImageReport.npos;
     if (!isQuestion) {
         DevScanRecord release;
-        release.text = OsXmlReadElement(a_imageReport, "imagefilename");
-        release.isFromMirel = release.text != OsXmlReadElement(a_deviceReport, "imagefilename");
+        release.text = OsXmlReadElement(a_deliveredImageReport, "imagefilename");
+        release.isFromMirel =
+            release.text != OsXmlReadElement(a_scannerImageReport, "imagefilename");
         // If this fails, the image is released when the scan ends.
         std::ignore = m_unreleasedImages.Push(release);
     }
     m_hasDeliveredImage = true;
-    Push({a_deviceStatus, a_imageReport, isQuestion ? a_deviceReport : "", m_imageNumbers.image,
-          m_imageNumbers.page, m_imageNumbers.imageOnSheet, m_imageNumbers.sheetInScan});
+    Push({a_deviceStatus, a_deliveredImageReport, isQuestion ? a_scannerImageReport : "",
+          m_imageNumbers.image, m_imageNumbers.page, m_imageNumbers.imageOnSheet,
+          m_imageNumbers.sheetInScan});
     OS_LOG_DEBUG("ScanThread: image end (success)...");
     if (!m_options.isPreview && !isQuestion) {
         ++m_imageNumbers.image;

@@ -25,7 +25,7 @@ bool CDevScan::IsOutputQueueFull()
     };
     const bool isFull = m_options.usesMirel &&
                         m_output.Count(isImage) >= static_cast<size_t>(m_options.cache) &&
-                        CheckSheetEndInQueue() != DevSheetEnd::UNDECIDED;
+                        CheckIfQueuedImageEndsSheet() != DevSheetEnd::UNDECIDED;
     return isFull || m_output.Count() >= s_maxQueuedRecords;
 }
 

@@ -32,7 +32,7 @@ EDEVSTS CDevScan::GetOutput(DevScanOutput* a_output)
     }
     bool hasWaited = false;
     for (DevScanRecord record;;) {
-        const DevSheetEnd sheet = CheckSheetEnd();
+        const DevSheetEnd sheet = CheckIfNextImageEndsSheet();
         if (sheet == DevSheetEnd::UNDECIDED) {
             return DEV_STS_NOIMAGEAVAILABLE;
         }
@@ -70,10 +70,10 @@ EDEVSTS CDevScan::GetOutput(DevScanOutput* a_output)
 
 // Returns whether the next image is the last of its sheet, so that its report can be marked. This
 // is usually only known when the record after the image has arrived.
-DevSheetEnd CDevScan::CheckSheetEnd()
+DevSheetEnd CDevScan::CheckIfNextImageEndsSheet()
 {
     const bool isOver = m_thread.GetState() != OS_THREADSTATE_RUNNING; // no more records follow
-    const DevSheetEnd sheet = CheckSheetEndInQueue();
+    const DevSheetEnd sheet = CheckIfQueuedImageEndsSheet();
     if (sheet != DevSheetEnd::UNDECIDED || isOver) {
         m_undecidedSince = {};
         m_hasReducedStorage = m_hasReducedStorage && sheet != DevSheetEnd::ENDS;
@@ -219,7 +219,7 @@ EDEVSTS CDevScan::ReleaseDiscardedImage(EDEVSTS a_status, const char* a_fileName
     return result;
 }
 
-EDEVSTS CDevScan::SendUserInput(const char* a_taskContent)
+EDEVSTS CDevScan::SendUserAnswerToScanner(const char* a_taskContent)
 {
     const EDEVSTS result = m_scannerMessages.Push(CreateRecord(DEV_STS_SUCCESS, a_taskContent));
     WakeThread();
@@ -304,7 +304,7 @@ int CDevScan::IsFeederLoaded(bool a_isPreview)
     CDatabase& database = m_parts.database;
     const auto has = [&](const char* a_key) { return database.Config().Exists(a_key); };
     if (!database.Config().EnumExists("papersource", "adf") ||
-        m_parts.events.SetContinueOnFlatbed(false)) {
+        m_parts.events.ExchangeIsContinuingOnFlatbed(false)) {
         return DB_ID_FEEDERLOADED_ENUM_FALSE;
     }
     const bool isPrompted = m_isScanning && !m_hasDeliveredImage && has("prompttostart");

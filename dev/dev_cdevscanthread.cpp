@@ -20,7 +20,7 @@ void CDevScan::Run()
 
     Progress progress;
     EDEVSTS status = DEV_STS_SUCCESS;
-    if (WaitForPaper(&status) && BeginInDevice(&status)) {
+    if (WaitForPaper(&status) && BeginScanInDevice(&status)) {
         status = FetchImages(&progress);
     }
     FinishScan(status, progress, before, start);
@@ -37,7 +37,7 @@ void CDevScan::Push(const DevScanRecord& a_record)
         m_stopReason.store(DEV_STS_DISCONNECTED); // GetOutput returns this status after all images
         // Notify the front end here, because the device library may not report the lost connection
         // in any other way.
-        m_parts.events.ReportLostDevice();
+        m_parts.events.QueueDeviceLostEvent();
     }
     m_lastPushedStatus.store(a_record.status);
     const auto& processRecord = m_parts.driver.processRecord;
@@ -66,9 +66,9 @@ void CDevScan::NotifyFrontEndOfOutput() const
 // ---- Before the first sheet
 
 // Waits up to 10 seconds for paper in the feeder. Returns false if the scan ends here. In this
-// case, a_status is DEV_STS_DISCONNECTED if the device was disconnected, and otherwise
+// case, a_endStatus is DEV_STS_DISCONNECTED if the device was disconnected, and otherwise
 // DEV_STS_SUCCESS.
-bool CDevScan::WaitForPaper(EDEVSTS* a_status)
+bool CDevScan::WaitForPaper(EDEVSTS* a_endStatus)
 {
     constexpr int step = 250;
     constexpr std::chrono::seconds timeout(10);
@@ -78,7 +78,7 @@ bool CDevScan::WaitForPaper(EDEVSTS* a_status)
     }
     const auto end = [&](EDEVSTS a_reason) {
         OS_LOG_DEBUG("ScanThread: ends before the first sheet...%d", a_reason);
-        *a_status = a_reason == DEV_STS_DISCONNECTED ? a_reason : DEV_STS_SUCCESS;
+        *a_endStatus = a_reason == DEV_STS_DISCONNECTED ? a_reason : DEV_STS_SUCCESS;
         Push(a_reason);
         return false;
     };
@@ -120,7 +120,7 @@ void CDevScan::NotifyOtherDeviceOfScan(bool a_isScanBeginning)
                                     : m_parts.device.ScanEnd(other);
 }
 
-bool CDevScan::BeginInDevice(EDEVSTS* a_status)
+bool CDevScan::BeginScanInDevice(EDEVSTS* a_status)
 {
     NotifyOtherDeviceOfScan(true);
     *a_status = m_parts.device.ScanBegin(m_options.part, m_options.cache);
@@ -215,7 +215,7 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
                 return stop(status);
             }
         }
-        if (!SendQueuedTasks()) {
+        if (!SendQueuedTasksToScanner()) {
             return stop(DEV_STS_FAIL);
         }
         if (m_isWaitingForCaller && !m_isStopRequested) {
@@ -242,7 +242,7 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
 
 // Tells the scanner and the imaging component which images were released, and sends the queued
 // messages to the scanner. Returns false if the scanner refuses a message.
-bool CDevScan::SendQueuedTasks()
+bool CDevScan::SendQueuedTasksToScanner()
 {
     CDevDevice& device = m_parts.device;
     for (DevScanRecord record; m_releasedImages.Pop(&record);) {
@@ -254,7 +254,7 @@ bool CDevScan::SendQueuedTasks()
         }
     }
     for (DevScanRecord record; m_scannerMessages.Pop(&record);) {
-        if (device.SendXml(DB_ID_FIRMWARE_ENUM_ADF, record.text) != DEV_STS_SUCCESS) {
+        if (device.SendTaskWithContent(DB_ID_FIRMWARE_ENUM_ADF, record.text) != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("ScanThread: the scanner refused a message...");
             return false;
         }
@@ -266,7 +266,7 @@ bool CDevScan::SendQueuedTasks()
 
 // Stores the printer index, the number that is printed on the next sheet. If it is too large,
 // printing continues from 0.
-void CDevScan::StorePrinterIndex()
+void CDevScan::StoreNextPrintedNumber()
 {
     const DbSetting index = DbGetSetting(DB_ID_PRINTERINDEX);
     if (!index) {
@@ -287,7 +287,7 @@ static bool IsErrorUnrelatedToFeeding(EDEVSTS a_status)
     return std::ranges::find(none, a_status) == std::end(none);
 }
 
-void CDevScan::NotifyScanEnd(EDEVSTS a_status)
+void CDevScan::NotifyFrontEndOfScanEnd(EDEVSTS a_status)
 {
     switch (a_status) {
     case DEV_STS_PAPERJAM:
@@ -312,12 +312,12 @@ void CDevScan::FinishScan(EDEVSTS a_status, const Progress& a_progress,
 {
     const EDEVSTS status = m_parts.events.IsOnline() ? a_status : DEV_STS_DISCONNECTED;
     OS_LOG(OS_LOGFLAG_DATA, "Exiting thread... edevsts=%d", status);
-    NotifyScanEnd(status);
+    NotifyFrontEndOfScanEnd(status);
     if (m_options.usesMirel) {
         NotifyFrontEndOfOutput();
     }
     m_printerIndex += a_progress.images > 0 ? 1 : 0;
-    StorePrinterIndex();
+    StoreNextPrintedNumber();
 
     const bool isMultifeed =
         status == DEV_STS_DOUBLEDOCUMENT && DbGetSetting(DB_ID_MULTIFEEDRESPONSE).GetNumber() !=

@@ -13,13 +13,13 @@
 namespace {
 
 // While an object of this class exists, the database is in the state DB_STATE_SETUP. If
-// a_isConfigOnly is true, it is also in the state DB_STATE_CONFIGONLY.
+// a_sendsOnlyMachineSettings is true, it is also in the state DB_STATE_CONFIGONLY.
 class SetupStateScope {
 public:
-    explicit SetupStateScope(bool a_isConfigOnly)
+    explicit SetupStateScope(bool a_sendsOnlyMachineSettings)
     {
         CDatabase::SetDbState(DB_STATE_SETUP);
-        if (a_isConfigOnly) {
+        if (a_sendsOnlyMachineSettings) {
             CDatabase::SetDbState(DB_STATE_CONFIGONLY);
         }
     }
@@ -43,16 +43,17 @@ void SetFlatbedScanState(bool a_isFlatbedScan)
 
 } // namespace
 
-EDEVSTS CDev::SetAttributes(bool a_isConfigOnly, bool a_isFlatbed)
+EDEVSTS CDev::SetAttributes(bool a_sendsOnlyMachineSettings, bool a_isFlatbed)
 {
     m_scannerSettings->RetryReadSheetCounters();
-    const SetupStateScope states(a_isConfigOnly);
+    const SetupStateScope states(a_sendsOnlyMachineSettings);
     if (!m_events->IsOnline()) {
         OS_LOG_ERROR("Device offline...");
         return DEV_STS_DISCONNECTED;
     }
     const EDEVSTS status = SelectScanSource();
-    return status == DEV_STS_SUCCESS ? SendScanSetup(a_isConfigOnly, a_isFlatbed) : status;
+    return status == DEV_STS_SUCCESS ? SendScanSetup(a_sendsOnlyMachineSettings, a_isFlatbed)
+                                     : status;
 }
 
 // Chooses between the feeder and the flatbed. If the settings allow both, this usually depends on
@@ -88,15 +89,15 @@ EDEVSTS CDev::SelectScanSource()
     return DEV_STS_SUCCESS;
 }
 
-EDEVSTS CDev::SendScanSetup(bool a_isConfigOnly, bool a_isFlatbed)
+EDEVSTS CDev::SendScanSetup(bool a_sendsOnlyMachineSettings, bool a_isFlatbed)
 {
     if (a_isFlatbed) {
         SetFlatbedScanState(true);
     }
     const EDBID_FIRMWARE part = a_isFlatbed ? DB_ID_FIRMWARE_ENUM_FLATBED : GetDeviceForScanSetup();
-    m_mirel->CheckForMirelSetupScan(part, a_isConfigOnly);
+    m_mirel->CheckForMirelSetupScan(part, a_sendsOnlyMachineSettings);
     const bool isWithMirel = m_mirel->IsUsedToScan();
-    const EDEVSTS status = m_device->SetupBegin(part, !a_isConfigOnly);
+    const EDEVSTS status = m_device->SetupBegin(part, !a_sendsOnlyMachineSettings);
     if (status != DEV_STS_SUCCESS) {
         return status;
     }
@@ -112,8 +113,8 @@ EDEVSTS CDev::SendScanSetup(bool a_isConfigOnly, bool a_isFlatbed)
             ? m_database.MakeXmlAll(
                   sendToMirel, [this] { return SendSetupToDevice(); }, &lastWindows)
             : OS_STS_FAILED;
-    if (!a_isConfigOnly) {
-        m_scan->SetWindowsOfLastImage(std::move(lastWindows));
+    if (!a_sendsOnlyMachineSettings) {
+        m_scan->SetLastWindowsOfSheet(std::move(lastWindows));
     }
     const bool isCancelled = result != OS_STS_SUCCESS;
     const EDEVSTS end = m_device->SetupEnd(part, isCancelled);

@@ -74,7 +74,8 @@ std::string CImgQueue::GetFirstRecordText()
     return m_count == 0 ? "" : GetRecord(0).text;
 }
 
-DevSheetEnd CImgQueue::CheckSheetEnd(bool a_checksFeeder, bool a_checksFlatbed)
+DevSheetEnd CImgQueue::CheckIfNextImageEndsSheet(bool a_checksFeederImages,
+                                                 bool a_checksFlatbedImages)
 {
     const auto isOfSheet = [](const DevScanRecord& a_record) {
         return a_record.text.find("<endofsheet>") != a_record.text.npos;
@@ -85,7 +86,7 @@ DevSheetEnd CImgQueue::CheckSheetEnd(bool a_checksFeeder, bool a_checksFlatbed)
     }
     const std::string& text = GetRecord(0).text;
     const bool isFlatbed = OsXmlReadElement(text, "cameratype").find("flatbed") != text.npos;
-    if (!(isFlatbed ? a_checksFlatbed : a_checksFeeder) || !isOfSheet(GetRecord(0)) ||
+    if (!(isFlatbed ? a_checksFlatbedImages : a_checksFeederImages) || !isOfSheet(GetRecord(0)) ||
         OsXmlReadElement(text, "endofsheet") == "true") {
         return DevSheetEnd::CONTINUES;
     }

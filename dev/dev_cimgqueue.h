@@ -23,7 +23,7 @@ struct DevScanRecord {
     bool isFromMirel = false; // the imaging component has created the image, and deletes its file
 };
 
-// The result of CImgQueue::CheckSheetEnd.
+// The result of CImgQueue::CheckIfNextImageEndsSheet.
 enum class DevSheetEnd {
     CONTINUES, // more images of the sheet may follow
     ENDS,      // the image is the last one of its sheet
@@ -54,13 +54,13 @@ public:
     // Returns the text of the first record, or an empty string if the queue is empty.
     std::string GetFirstRecordText();
 
-    // Returns whether the first record is the last image of its sheet. a_checksFeeder and
-    // a_checksFlatbed specify whether to check images of the feeder and of the flatbed.
+    // Returns whether the first record is the last image of its sheet. a_checksFeederImages and
+    // a_checksFlatbedImages specify whether to check images of the feeder and of the flatbed.
     //
     // The caller uses the result to mark the last image. So the result is also
     // DevSheetEnd::CONTINUES for images that aren't checked, or that the scanner has already
     // marked.
-    DevSheetEnd CheckSheetEnd(bool a_checksFeeder, bool a_checksFlatbed);
+    DevSheetEnd CheckIfNextImageEndsSheet(bool a_checksFeederImages, bool a_checksFlatbedImages);
 
 private:
     const DevScanRecord& GetRecord(size_t a_index) const OS_REQUIRES(m_lock)

@@ -40,7 +40,7 @@ void DevDiagnostics::ResetDiagnosticSettings()
     }
 }
 
-EDEVSTS DevDiagnostics::BeginInDevice(EDBID_FIRMWARE a_device)
+EDEVSTS DevDiagnostics::BeginDiagnosticsInDevice(EDBID_FIRMWARE a_device)
 {
     const auto addType = [this](COsXmlTask& a_task) {
         if (m_parts.device.IsDeviceTypeRequiredInTasks()) {
@@ -53,7 +53,7 @@ EDEVSTS DevDiagnostics::BeginInDevice(EDBID_FIRMWARE a_device)
 
 // Ends diagnostic mode in the device. If this takes long, because parts have to return to their
 // position, a message is shown to the user.
-EDEVSTS DevDiagnostics::EndInDevice(EDBID_FIRMWARE a_device)
+EDEVSTS DevDiagnostics::EndDiagnosticsInDevice(EDBID_FIRMWARE a_device)
 {
     constexpr int64_t shortest = 2000; // milliseconds; shorter times aren't shown to the user
     const auto time = static_cast<int64_t>(m_parts.database.Config().GetNumber("diagendtime"));
@@ -77,19 +77,19 @@ EDEVSTS DevDiagnostics::Begin(bool a_isForFrontEnd)
     }
     if (m_nestingDepth == 0) {
         ResetDiagnosticSettings();
-        EDEVSTS status = BeginInDevice(s_feeder);
+        EDEVSTS status = BeginDiagnosticsInDevice(s_feeder);
         if (status == DEV_STS_SUCCESS && m_parts.device.HasFlatbed()) {
-            status = BeginInDevice(s_flatbed);
+            status = BeginDiagnosticsInDevice(s_flatbed);
             if (status != DEV_STS_SUCCESS) {
                 // The result is ignored, because the earlier error is returned.
-                std::ignore = EndInDevice(s_feeder);
+                std::ignore = EndDiagnosticsInDevice(s_feeder);
             }
         }
         if (status != DEV_STS_SUCCESS) {
             return status;
         }
-        if (m_thread.Start("FwDiagnostic", OsThreadMethod<&DevDiagnostics::RunCyclicTests>, this) !=
-            OS_STS_SUCCESS) {
+        if (m_thread.Start("FwDiagnostic", OsThreadMethod<&DevDiagnostics::RepeatTestsUntilStopped>,
+                           this) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("nothing will cycle..."); // not fatal, because single tests still work
         }
     }
@@ -112,9 +112,9 @@ EDEVSTS DevDiagnostics::End()
     if (!isOnline) {
         return DEV_STS_FAIL;
     }
-    EDEVSTS status = hasBegun ? EndInDevice(s_feeder) : DEV_STS_SUCCESS;
+    EDEVSTS status = hasBegun ? EndDiagnosticsInDevice(s_feeder) : DEV_STS_SUCCESS;
     if (hasBegun && m_parts.device.HasFlatbed()) {
-        const EDEVSTS other = EndInDevice(s_flatbed);
+        const EDEVSTS other = EndDiagnosticsInDevice(s_flatbed);
         status = status == DEV_STS_SUCCESS ? other : status;
     }
     return status;
@@ -138,10 +138,10 @@ EDEVSTS DevDiagnostics::Run(const std::string& a_testType, std::string* a_value)
         return DEV_STS_FAIL;
     }
     const EDBID_FIRMWARE part = m_parts.database.GetFirmware();
-    EDEVSTS status = BeginInDevice(part);
+    EDEVSTS status = BeginDiagnosticsInDevice(part);
     if (status == DEV_STS_SUCCESS) {
         status = RunTestInDevice(a_testType, a_value, nullptr);
-        std::ignore = EndInDevice(part); // the result of the test is returned
+        std::ignore = EndDiagnosticsInDevice(part); // the result of the test is returned
     }
     return status;
 }
@@ -153,8 +153,8 @@ EDEVSTS DevDiagnostics::ReadSensorStates(DeviceLog* a_log)
                : RunTestInDevice("diaggetinputs", nullptr, a_log);
 }
 
-EDEVSTS DevDiagnostics::RunTestInDevice(const std::string& a_testType, std::string* a_value,
-                                        DeviceLog* a_log)
+EDEVSTS DevDiagnostics::RunTestInDevice(const std::string& a_testType,
+                                        std::string* a_inputAndResult, DeviceLog* a_log)
 {
     constexpr std::string_view withoutValue[] = {
         "diagclearflash", "diaggetrasters", "diagimagetest", "diaglockcamera", "diaggetinputs"};
@@ -171,15 +171,15 @@ EDEVSTS DevDiagnostics::RunTestInDevice(const std::string& a_testType, std::stri
     COsXmlTask task(nullptr, 0);
     DevWriteTask(&task, "diagnosticrun", [&](COsXmlTask& a_task) {
         a_task.AddArgumentCheck("diagnostictype", a_testType.c_str());
-        if (a_value != nullptr &&
+        if (a_inputAndResult != nullptr &&
             std::ranges::find(withoutValue, a_testType) == std::end(withoutValue)) {
-            a_task.AddArgumentCheck("diagnosticvalue", a_value->c_str());
+            a_task.AddArgumentCheck("diagnosticvalue", a_inputAndResult->c_str());
         }
     });
     const std::string reply = m_parts.device.ScannerEntry(part, &task);
     const std::string value = OsXmlReadElement(reply, "diagnosticvalue");
-    if (a_value != nullptr && !value.empty()) {
-        *a_value = value;
+    if (a_inputAndResult != nullptr && !value.empty()) {
+        *a_inputAndResult = value;
     }
     return m_parts.device.Dispatch(part, reply, false, a_log);
 }
@@ -195,7 +195,7 @@ struct DevDiagnostics::CyclingPart {
     int end = 2;
 };
 
-void DevDiagnostics::RunCyclicTests()
+void DevDiagnostics::RepeatTestsUntilStopped()
 {
     static constexpr CyclingPart motions[] = {
         {DB_ID_DIAGCOOLINGFAN},

@@ -49,10 +49,11 @@ private:
     };
 
     static void ResetDiagnosticSettings();
-    EDEVSTS BeginInDevice(EDBID_FIRMWARE a_device);
-    EDEVSTS EndInDevice(EDBID_FIRMWARE a_device);
-    EDEVSTS RunTestInDevice(const std::string& a_testType, std::string* a_value, DeviceLog* a_log);
-    void RunCyclicTests();
+    EDEVSTS BeginDiagnosticsInDevice(EDBID_FIRMWARE a_device);
+    EDEVSTS EndDiagnosticsInDevice(EDBID_FIRMWARE a_device);
+    EDEVSTS RunTestInDevice(const std::string& a_testType, std::string* a_inputAndResult,
+                            DeviceLog* a_log);
+    void RepeatTestsUntilStopped();
     void Move(const CyclingPart& a_part, CycleState* a_state);
 
     const DevSessionParts m_parts;

@@ -119,7 +119,7 @@ static void RemoveUnsupportedColors(std::vector<DbEcdo>* a_colors,
     });
 }
 
-void DevUpdateEcdoColors(const DevSessionParts& a_parts)
+void DevReadEcdoColorsFromDevices(const DevSessionParts& a_parts)
 {
     CDatabase& database = a_parts.database;
     constexpr const char* key = "gotecdovalues";

@@ -19,4 +19,4 @@ DevDropoutColors DevParseEcdoColors(std::string_view a_reply);
 
 // Queries the dropout colors of the devices, with names in the user's language. The colors that all
 // devices support are stored in the database.
-void DevUpdateEcdoColors(const DevSessionParts& a_parts);
+void DevReadEcdoColorsFromDevices(const DevSessionParts& a_parts);

@@ -189,7 +189,7 @@ bool DevLogPackage::IsCancelled()
 
 // Pauses for a second if the package is created in the background, so that a program that queries
 // the progress can show each step. Returns DEV_STS_CANCEL if the package was cancelled.
-EDEVSTS DevLogPackage::PauseAfterStep()
+EDEVSTS DevLogPackage::PauseToShowProgress()
 {
     constexpr int milliseconds = 1000;
     bool isResting = false;
@@ -239,7 +239,7 @@ EDEVSTS DevLogPackage::CollectFiles()
         OS_LOG_ERROR("Unable to copy setscan.ini <%s> <%s>", settings.c_str(), copy.c_str());
     }
     CountFinishedItem();
-    return PauseAfterStep();
+    return PauseToShowProgress();
 }
 
 // Collects the scanner's logs. Logs that aren't available are skipped, because packages are often
@@ -261,7 +261,7 @@ EDEVSTS DevLogPackage::CollectScannerLogs()
         CopyScannerLog(kind);
         CountFinishedItem();
     }
-    return PauseAfterStep();
+    return PauseToShowProgress();
 }
 
 // Copies a log of the scanner into m_collectedFolder, unless it is already in the folder to pack.
@@ -377,7 +377,7 @@ EDEVSTS DevLogPackage::Pack()
     return status == OS_STS_CANCELLED ? DEV_STS_CANCEL : DEV_STS_FAIL;
 }
 
-std::string DevCreateFileReport(const char* a_fileType, const std::string& a_path)
+std::string DevCreateFilePathReport(const char* a_fileType, const std::string& a_path)
 {
     COsFile file;
     uint64_t size = 0;
@@ -392,9 +392,9 @@ std::string DevCreateFileReport(const char* a_fileType, const std::string& a_pat
 
 // ---- Progress
 
-EDEVSTS DevLogPackage::ControlBackgroundPackage(std::string_view a_action,
-                                                const DevLogPackageOptions& a_options,
-                                                std::string* a_report)
+EDEVSTS DevLogPackage::BeginQueryOrCancelPackage(std::string_view a_action,
+                                                 const DevLogPackageOptions& a_options,
+                                                 std::string* a_report)
 {
     if (a_action == "begin") {
         EDEVSTS status = Prepare(a_options, true);
@@ -445,7 +445,7 @@ std::string DevLogPackage::CreateProgressReport()
                          number("progressitemsizesofar", state.bytesDone) +
                          OsXmlCreateElement("filename", state.file) + "</reportqnlogprogress>";
     if (state.step == DONE && !state.package.empty()) {
-        report += DevCreateFileReport("qnlog", state.package);
+        report += DevCreateFilePathReport("qnlog", state.package);
     }
     return report;
 }

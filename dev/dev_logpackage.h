@@ -36,7 +36,7 @@ struct DevLogPackageOptions {
 
 // Returns a <reportdatafile> element with the path and size of a new file, for a reply to the front
 // end. a_fileType is the kind of file, such as "qnlog" for a log package.
-std::string DevCreateFileReport(const char* a_fileType, const std::string& a_path);
+std::string DevCreateFilePathReport(const char* a_fileType, const std::string& a_path);
 
 // Creates log packages, one at a time. If another package is already being created, the result is
 // DEV_STS_BUSY. Any thread may call these functions, even without the driver's task lock.
@@ -55,8 +55,8 @@ public:
     // Begins or cancels a package in the background, or reports its progress. a_action is "begin",
     // "cancel" or "status". Only "begin" uses a_options. Only "status" sets a_report, to an XML
     // text with the progress.
-    EDEVSTS ControlBackgroundPackage(std::string_view a_action,
-                                     const DevLogPackageOptions& a_options, std::string* a_report);
+    EDEVSTS BeginQueryOrCancelPackage(std::string_view a_action,
+                                      const DevLogPackageOptions& a_options, std::string* a_report);
     // Cancels the package that is being created, and waits up to 30 seconds until the work has
     // stopped.
     void Stop();
@@ -93,7 +93,7 @@ private:
 
     void BeginStep(Step a_step, uint64_t a_itemCount);
     void CountFinishedItem();
-    EDEVSTS PauseAfterStep();
+    EDEVSTS PauseToShowProgress();
     bool IsCancelled();
     static EOSSTS OnProgress(OsFilePackageProgress* a_progress);
     std::string CreateProgressReport();

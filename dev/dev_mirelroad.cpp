@@ -30,12 +30,12 @@ DevMirelLogScope::DevMirelLogScope()
 }
 
 // While another thread holds `lock` and waits for a reply, the component doesn't count as lost.
-bool DevMirelConnection::IsComponentLost()
+bool DevMirelConnection::HasComponentFailed()
 {
     if (!lock.try_lock()) {
         return false;
     }
-    const bool isLost = !IsReady();
+    const bool isLost = !IsReadyForTask();
     lock.unlock();
     return isLost;
 }

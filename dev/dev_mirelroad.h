@@ -43,9 +43,9 @@ public:
     // Returns false while the component processes a task. If the component runs in a separate
     // program, also returns false after the program has ended or hasn't replied in time. Any thread
     // may call this.
-    virtual bool IsReady() = 0;
+    virtual bool IsReadyForTask() = 0;
     // Returns true if the component will never be ready again.
-    bool IsComponentLost();
+    bool HasComponentFailed();
     // Ends a component that hangs. Returns false if that is impossible because the component runs
     // in this process. Such a component must not be called or unloaded any more.
     virtual bool TryKillComponent() = 0;
@@ -64,7 +64,7 @@ public:
 
     bool SendTask(const char* a_task, std::chrono::seconds a_timeout,
                   std::string* a_reply) override;
-    bool IsReady() override { return !m_library.IsTaskRunning(); }
+    bool IsReadyForTask() override { return !m_library.IsTaskRunning(); }
     bool TryKillComponent() override
     {
         ms_hasComponentHung = true;
@@ -95,7 +95,7 @@ public:
 
     bool SendTask(const char* a_task, std::chrono::seconds a_timeout,
                   std::string* a_reply) override;
-    bool IsReady() override { return m_isSynchronized && m_process.SpawnIsRunning(); }
+    bool IsReadyForTask() override { return m_isSynchronized && m_process.SpawnIsRunning(); }
     bool TryKillComponent() override;
     bool BeginClose() override;
 

@@ -24,7 +24,7 @@ public:
     bool HasOccurred() const { return m_shortage.HasOccurred() || m_countAtStart != ms_count; }
     // Records that a task of this thread has had an uncertain result, for example because the reply
     // was lost.
-    static void RecordUncertainResult() { ++ms_count; }
+    static void RecordUncertainTaskResult() { ++ms_count; }
 
 private:
     static inline thread_local unsigned ms_count = 0;
@@ -37,8 +37,8 @@ private:
 enum class DevStartedState { NO, YES, UNSURE };
 // Returns whether a task such as <resourcebegin> has begun its operation. a_status is the status in
 // the reply to the task. Create a_uncertainResult before you send the task.
-inline DevStartedState DevCheckIfStarted(EDEVSTS a_status,
-                                         const DevUncertainResultDetector& a_uncertainResult)
+inline DevStartedState
+DevCheckIfOperationStarted(EDEVSTS a_status, const DevUncertainResultDetector& a_uncertainResult)
 {
     const bool isOnItsWay = a_status == DEV_STS_LAMPSWARMINGUP || a_status == DEV_STS_NOTCOMPLETE;
     return a_status == DEV_STS_SUCCESS                     ? DevStartedState::YES

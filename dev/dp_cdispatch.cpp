@@ -115,7 +115,7 @@ bool StoreSimulatedModels(CDispatch& a_reply, const std::string& a_content)
         offer.inquiries.push_back({OsXmlReadElement(flag, "id"), OsXmlReadElement(flag, "value"),
                                    OsXmlReadElement(flag, "text")});
     }
-    *a_reply.database.GetAvailableSimulatorOptions() = std::move(offer);
+    *a_reply.database.GetSupportedSimulatorOptions() = std::move(offer);
     return true;
 }
 
@@ -154,9 +154,9 @@ const DpReportHandler s_reports[] = {
     {"reportlampstatus", s_lampStatus},
     {"reportocpbutton", s_ocpButton},
     {"reportcalibrateend", s_calibrateEnd},
-    {"reportlog", {}, DpStoreLog},
-    {"reportdebuglog", {}, DpStoreDebugLog},
-    {"reportdiagnostic", {}, DpStoreDiagnosticResults},
+    {"reportlog", {}, DpStoreLogIfRequested},
+    {"reportdebuglog", {}, DpStoreDebugLogIfRequested},
+    {"reportdiagnostic", {}, DpStoreDiagnosticsInDatabase},
     {"reportversion", g_dpVersion},
     {"reportversionuser", g_dpVersionUser},
     {"reportcartridgedetected", {}, StoreCartridges},
@@ -220,7 +220,7 @@ int DpParseNumber(const char* a_text)
 EDEVSTS CDispatch::ParseStatus(std::string_view a_keyword)
 {
     if (a_keyword == "invalidstate") { // the device is in another state than the driver assumes
-        DevUncertainResultDetector::RecordUncertainResult();
+        DevUncertainResultDetector::RecordUncertainTaskResult();
     }
     for (const DevStatusKeyword& word : g_devStatusKeywords) {
         if (word.Matches(a_keyword)) {
@@ -228,7 +228,7 @@ EDEVSTS CDispatch::ParseStatus(std::string_view a_keyword)
         }
     }
     OS_LOG_ERROR("Unrecognized status %.*s", static_cast<int>(a_keyword.size()), a_keyword.data());
-    DevUncertainResultDetector::RecordUncertainResult();
+    DevUncertainResultDetector::RecordUncertainTaskResult();
     return DEV_STS_FAIL;
 }
 
@@ -238,12 +238,12 @@ EDEVSTS CDispatch::Process(const std::string& a_reply)
     if (document.Load(a_reply.data(), a_reply.size()) != OS_STS_SUCCESS ||
         document.Root() == nullptr) {
         OS_LOG_ERROR("a device library's reply is no XML...<%.64s>", a_reply.c_str());
-        DevUncertainResultDetector::RecordUncertainResult();
+        DevUncertainResultDetector::RecordUncertainTaskResult();
         return DEV_STS_FAIL;
     }
     const DpFromScannerScope exchange;
     if (!StoreReports(*this, document) || !status) {
-        DevUncertainResultDetector::RecordUncertainResult();
+        DevUncertainResultDetector::RecordUncertainTaskResult();
         return DEV_STS_FAIL;
     }
     return *status;

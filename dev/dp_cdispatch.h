@@ -72,9 +72,9 @@ extern const std::span<const DpElementHandler> g_dpVersionUser; // dp_creportver
 
 // These functions store a log in CDispatch::log, and the results of diagnostic tests in the
 // database. Defined in dp_cdispatchlog.cpp.
-bool DpStoreLog(CDispatch& a_reply, const std::string& a_reportXml);
-bool DpStoreDebugLog(CDispatch& a_reply, const std::string& a_reportXml);
-bool DpStoreDiagnosticResults(CDispatch& a_reply, const std::string& a_reportXml);
+bool DpStoreLogIfRequested(CDispatch& a_reply, const std::string& a_reportXml);
+bool DpStoreDebugLogIfRequested(CDispatch& a_reply, const std::string& a_reportXml);
+bool DpStoreDiagnosticsInDatabase(CDispatch& a_reply, const std::string& a_reportXml);
 
 // Returns the signed decimal number at the start of a_text, or 0 if there is none.
 int DpParseNumber(const char* a_text);

@@ -30,7 +30,7 @@ static bool StoreLogFiles(DeviceLog* a_log, const std::string& a_reportXml)
                           ReadNumberElement(first, "datasize")) == OS_STS_SUCCESS;
 }
 
-bool DpStoreLog(CDispatch& a_reply, const std::string& a_reportXml)
+bool DpStoreLogIfRequested(CDispatch& a_reply, const std::string& a_reportXml)
 {
     if (a_reply.log == nullptr) {
         return true;
@@ -39,7 +39,7 @@ bool DpStoreLog(CDispatch& a_reply, const std::string& a_reportXml)
     return StoreLogFiles(a_reply.log, a_reportXml);
 }
 
-bool DpStoreDebugLog(CDispatch& a_reply, const std::string& a_reportXml)
+bool DpStoreDebugLogIfRequested(CDispatch& a_reply, const std::string& a_reportXml)
 {
     if (a_reply.log == nullptr) {
         return true;
@@ -73,7 +73,7 @@ static bool StoreTestResult(CDispatch& a_reply, const std::string& a_testType,
     return true;
 }
 
-bool DpStoreDiagnosticResults(CDispatch& a_reply, const std::string& a_reportXml)
+bool DpStoreDiagnosticsInDatabase(CDispatch& a_reply, const std::string& a_reportXml)
 {
     for (const char* const time : {"diagendtime", "diagruntimeout"}) {
         const std::string value = OsXmlReadElement(a_reportXml, time);

@@ -106,7 +106,8 @@ const char* DriverEntry(const char* a_task)
 
 static OsMutex s_dataLock; // held while a task is processed
 // The object that processes the tasks of DataEntry. If a driver exists when DataEntry receives
-// <interfaceopen>, s_ownData is null, and DataEntry uses the driver's object (CDev::GetDevData).
+// <interfaceopen>, s_ownData is null, and DataEntry uses the driver's object
+// (CDev::GetScannerDataStore).
 static OsNeverDestroyed<OsPtr<CDevData>> s_ownDataStorage;
 static OsPtr<CDevData>& s_ownData OS_GUARDED_BY(s_dataLock) = *s_ownDataStorage;
 // The number of the driver whose object DataEntry uses (see s_driverCount). 0 if DataEntry doesn't
@@ -161,7 +162,8 @@ const char* DataEntry(const char* a_task)
             OsRegisterExitHandler(CloseDriverAndDataAtExit);
         }
         CDev* const device = s_driver == nullptr ? nullptr : &s_driver->GetDevice();
-        CDevData* const data = s_ownData == nullptr ? device->GetDevData() : s_ownData.get();
+        CDevData* const data =
+            s_ownData == nullptr ? device->GetScannerDataStore() : s_ownData.get();
         const char* reply = nullptr;
         const bool isLast = data->DataEntry(a_given, &reply, device);
         const char* const kept = s_dataReplies.StoreReplyCopy(reply, isLast ? s_success() : reply);
@@ -185,14 +187,14 @@ static void CloseDriverAndDataAtExit()
     if (!alone) {
         // The task is still running. Block calls to device libraries, because the process destroys
         // their data next.
-        return CDevDevice::BlockLibraryCalls();
+        return CDevDevice::BlockLibraryCallsForever();
     }
     const OsGuard guard(s_dataLock);
     if (s_ownData != nullptr || s_dataDriverNumber != 0) {
         CloseScannerData();
     }
     if (s_driver != nullptr) {
-        OsRunInNewThreadAtExit([] {
+        OsRunExitWorkInNewThread([] {
             s_driver.reset();
             DrvOsServicesStop();
         });

@@ -20,13 +20,13 @@ CDriver::CDriver()
            .notifyPnpChange = [this](const std::string& a_list) { PnpChange(a_list); },
            .processRecord =
                [this](EDEVSTS a_status, const char* a_text, const char* a_deviceText) {
-                   return m_assistant.InterceptScanOutput(a_status, a_text, a_deviceText);
+                   return m_assistant.InterceptOutputForAssistant(a_status, a_text, a_deviceText);
                },
            .sleepAllowingTasks =
                [this](int a_milliseconds) { return m_gui.SleepAllowingTasks(a_milliseconds); },
            .showMessage =
                [this](EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text, int a_value) {
-                   m_gui.ShowUserMessage({a_dialog, a_message, OsStrOrDefault(a_text), a_value});
+                   m_gui.TryShowUserMessage({a_dialog, a_message, OsStrOrDefault(a_text), a_value});
                }}),
       m_gui(m_database, m_device, *this), m_assistant(m_database, m_device),
       m_flatbedContinuation(*this, m_device, m_database), m_fsm(m_gui),
@@ -40,7 +40,7 @@ void CDriver::PnpChange(const std::string& a_deviceListXml)
     if (m_fsm.GetCurrentState() <= DRV_STATE_OPENED) {
         return;
     }
-    const std::string list = m_pnpFilter.RemoveUsedFlatbed(a_deviceListXml);
+    const std::string list = m_pnpFilter.RemoveFlatbedOfOpenScanner(a_deviceListXml);
     if (!list.empty()) {
         m_device.Events().Set(DEV_EVENT_PNPCHANGE, list.c_str());
     }
@@ -59,13 +59,13 @@ bool CDriver::DriverEntry(const char* a_task, std::string_view a_firstCommand, c
         OsGuard guard(m_taskLock);
         // The settings window may have started a new command while this thread waited for the task
         // lock. Then cancel this command, too.
-        while (isAwaiting && m_gui.IsWindowCommandRunning()) {
+        while (isAwaiting && m_gui.IsCommandFromWindowRunning()) {
             guard.Unlock();
             isAwaiting = m_gui.CancelWindowOperationsAndWait();
             guard.Relock();
         }
-        m_device.ApplyReportedChanges();
-        isLast = ExecuteTaskAndCheckIfLast(a_task, a_firstCommand);
+        m_device.ApplyChangesFromDeviceLibraries();
+        isLast = ExecuteTaskAndCheckIfClosing(a_task, a_firstCommand);
         m_hasProcessedLastTask = m_hasProcessedLastTask || isLast;
         *a_reply = m_database.GetXmlTask()->GetTaskBuffer();
     }
@@ -79,7 +79,7 @@ void CDriver::ReplyWithEvents(const char* a_task, const char** a_reply)
 {
     const auto applyNews = [this] {
         if (m_taskLock.try_lock()) {
-            m_device.ApplyReportedChanges();
+            m_device.ApplyChangesFromDeviceLibraries();
             m_taskLock.unlock();
         }
     };
@@ -97,7 +97,7 @@ void CDriver::ReplyWithEvents(const char* a_task, const char** a_reply)
     *a_reply = m_eventReply.GetTaskBuffer();
 }
 
-bool CDriver::ExecuteTaskAndCheckIfLast(const char* a_task, std::string_view a_firstCommand)
+bool CDriver::ExecuteTaskAndCheckIfClosing(const char* a_task, std::string_view a_firstCommand)
 {
     m_database.SetTaskId(m_database.GetTaskId() + 1);
     m_database.SetReplyId(COsXmlTask::GetTaskId(a_task));
@@ -164,7 +164,7 @@ void CDriver::EndSession()
 void CDriver::Close()
 {
     OsCatchExceptions([this] { m_gui.Stop(); }, 0);
-    OsCatchExceptions([this] { m_flatbedContinuation.StopAndWait(); }, 0);
+    OsCatchExceptions([this] { m_flatbedContinuation.StopThreadAndWait(); }, 0);
     OsCatchExceptions([this] { m_assistant.ScanEnd(); }, 0);
     OsCatchExceptions([this] { m_device.Scan().End(); }, 0);
     OsCatchExceptions([this] { EndSession(); }, 0); // also releases the scanner lock

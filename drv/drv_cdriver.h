@@ -56,7 +56,7 @@ public:
     //
     // Call this when a scan ends or the settings window is closed, because <scanbegin> and
     // <uibegin> leave the scanner locked.
-    DrvScannerLock AdoptScannerLock()
+    DrvScannerLock GetScannerLockToRelease()
     {
         return DrvScannerLock(m_isLockedByFrontEnd ? nullptr : &m_device);
     }
@@ -68,9 +68,9 @@ public:
     void EndSession();
 
     // Starts a scan. If that fails, the function writes the status into the reply. If
-    // a_isFlatbedRestart is true, the scan continues the previous scan on the flatbed, and the
+    // a_isFlatbedAfterFeeder is true, the scan continues the previous scan on the flatbed, and the
     // encrypted copies of the previous images are kept.
-    EOSSTS ScanBegin(EDRVSCANTYPE a_scanType, bool a_isFlatbedRestart = false);
+    EOSSTS ScanBegin(EDRVSCANTYPE a_scanType, bool a_isFlatbedAfterFeeder = false);
     // Starts a scan that the user has requested in the settings window. The front end fetches its
     // images.
     EOSSTS StartScanFromSettingsWindow();
@@ -87,7 +87,7 @@ public:
     // well.
     void ReleaseScannerAfterScan();
     // Sets whether the settings window has locked the scanner. Returns the previous value.
-    bool ExchangeScannerLockedByWindow(bool a_isLocked)
+    bool ExchangeIsLockedByWindow(bool a_isLocked)
     {
         return std::exchange(m_isLockedBySettingsWindow, a_isLocked);
     }
@@ -109,15 +109,15 @@ private:
     bool IsScannerOffline() const;
     void PnpChange(const std::string& a_deviceListXml);
     void ReplyWithEvents(const char* a_task, const char** a_reply);
-    bool ExecuteTaskAndCheckIfLast(const char* a_task, std::string_view a_firstCommand)
+    bool ExecuteTaskAndCheckIfClosing(const char* a_task, std::string_view a_firstCommand)
         OS_REQUIRES(m_taskLock);
     void WriteStatusReply(const char* a_status)
     {
         m_database.CreateTaskReportStatus(a_status, nullptr, true);
     }
 
-    bool DeleteOldEncryptedCopies();
-    EDEVSTS SendSettingsAndStartScan(bool a_isFlatbedRestart);
+    bool DeleteEncryptedImagesOfLastScan();
+    EDEVSTS SendSettingsAndStartScan(bool a_isFlatbedAfterFeeder);
     bool AreUserMessagesEnabled();
     EDEVSTS ShowMessageToUser(EDEVSTS a_statusAfterMessage, EDEVMSG a_message,
                               const char* a_labelName = nullptr);

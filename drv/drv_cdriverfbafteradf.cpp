@@ -23,9 +23,9 @@ bool CDrvFbAfterAdf::CheckScanFbAfterAdf()
 {
     const int source = DbGetSetting(DB_ID_PAPERSOURCE).GetNumber();
     if (DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE ||
-        DbGetFeederOfSource(source) == source || // the source doesn't contain both devices
+        DbGetFeederOfPaperSource(source) == source || // the source doesn't contain both devices
         m_database.GetScanSource() != DB_SCANSOURCE_ADF ||
-        m_device.Scan().GetRemainingImageCount() == 0) {
+        m_device.Scan().GetUndeliveredImageCount() == 0) {
         return false;
     }
     const long configured =
@@ -42,7 +42,7 @@ bool CDrvFbAfterAdf::CheckScanFbAfterAdf()
                DB_ID_FEEDERLOADED_ENUM_TRUE;
 }
 
-void CDrvFbAfterAdf::AllowNextStart()
+void CDrvFbAfterAdf::AllowNextFlatbedScan()
 {
     const OsGuard guard(m_lock);
     m_isStartAllowed = true;
@@ -64,7 +64,7 @@ void CDrvFbAfterAdf::Start(bool a_hasFeederImages)
 
 // Has no effect if this object's own thread calls the function, which happens when this thread ends
 // the scan from the feeder (CDriver::ScanEnd).
-void CDrvFbAfterAdf::StopAndWait()
+void CDrvFbAfterAdf::StopThreadAndWait()
 {
     constexpr int timeout = 120'000; // milliseconds; sending the settings may take long
     if (m_thread.GetState() == OS_THREADSTATE_RUNNING &&
@@ -82,8 +82,8 @@ void CDrvFbAfterAdf::StopAndWait()
 // Acquires the task lock. First waits up to 10 seconds until the front end has released all images
 // from the feeder, because PassBaton then deletes them. Returns false if the thread has to stop.
 //
-// Doesn't block on the lock, because the caller of StopAndWait may hold the lock while waiting for
-// this thread.
+// Doesn't block on the lock, because the caller of StopThreadAndWait may hold the lock while
+// waiting for this thread.
 bool CDrvFbAfterAdf::WaitForTaskLock(std::unique_lock<OsRecursiveMutex>* a_taskLock)
 {
     constexpr std::chrono::seconds timeout(10); // for a front end that never releases its images

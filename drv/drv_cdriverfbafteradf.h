@@ -27,13 +27,13 @@ public:
     // on it. Call this when the feeder has returned its last image.
     bool CheckScanFbAfterAdf();
     // Starts the thread that continues the scan on the flatbed. Only the first call after
-    // AllowNextStart has an effect. a_hasFeederImages is false if the feeder was empty from the
-    // beginning. Thread-safe.
+    // AllowNextFlatbedScan has an effect. a_hasFeederImages is false if the feeder was empty from
+    // the beginning. Thread-safe.
     void Start(bool a_hasFeederImages);
     // Allows the next call of Start. Call this when a scan begins that may continue on the flatbed.
-    void AllowNextStart();
+    void AllowNextFlatbedScan();
     // Stops the thread and waits for its end. Call this before a scan starts or ends.
-    void StopAndWait();
+    void StopThreadAndWait();
     // Returns the status to report to the front end instead of an image, for example while the
     // thread is running. DEV_STS_SUCCESS means that images can be fetched as usual.
     EDEVSTS GetTransitionStatus() const { return m_transitionStatus; }

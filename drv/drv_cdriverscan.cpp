@@ -18,7 +18,7 @@
 
 // Deletes the encrypted copies of images that an earlier scan has written. Returns false if one of
 // them can't be deleted.
-bool CDriver::DeleteOldEncryptedCopies()
+bool CDriver::DeleteEncryptedImagesOfLastScan()
 {
     DevDeleteOldFrontEndFolders();
     const std::string pages = DevFrontEndFolderPath() + "/tmp*.pdf";
@@ -31,15 +31,15 @@ bool CDriver::DeleteOldEncryptedCopies()
     return true;
 }
 
-EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_scanType, bool a_isFlatbedRestart)
+EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_scanType, bool a_isFlatbedAfterFeeder)
 {
     m_hasReturnedImage = false;
     m_pendingImage.reset();
     m_statusAfterMessage.reset();
-    if (!a_isFlatbedRestart) { // otherwise, the scan from the feeder continues
+    if (!a_isFlatbedAfterFeeder) { // otherwise, the scan from the feeder continues
         m_encryptedCopyCount = 0;
         m_device.Scan().ResetStatistics();
-        if (!DeleteOldEncryptedCopies()) {
+        if (!DeleteEncryptedImagesOfLastScan()) {
             WriteStatusReply("busy");
             return OS_STS_DEVICEBUSY;
         }
@@ -49,7 +49,7 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_scanType, bool a_isFlatbedRestart)
     if (!isPreview) {
         m_database.NotifyResetAll();
     }
-    m_flatbedContinuation.StopAndWait();
+    m_flatbedContinuation.StopThreadAndWait();
     m_device.Scan().End();
     DbGetSetting(DB_ID_PREVIEWMODE)
         .SetIfSupported(isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE : DB_ID_PREVIEWMODE_ENUM_FALSE);
@@ -57,12 +57,12 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_scanType, bool a_isFlatbedRestart)
         m_assistant.ScanBegin();
         // A scan that learns custom colors doesn't continue on the flatbed.
         if (!CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {
-            m_flatbedContinuation.AllowNextStart();
+            m_flatbedContinuation.AllowNextFlatbedScan();
         }
     }
     m_gui.ShowScanProgress();
 
-    const EDEVSTS status = SendSettingsAndStartScan(a_isFlatbedRestart);
+    const EDEVSTS status = SendSettingsAndStartScan(a_isFlatbedAfterFeeder);
     if (status == DEV_STS_SUCCESS) {
         return OS_STS_SUCCESS;
     }
@@ -72,10 +72,10 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_scanType, bool a_isFlatbedRestart)
     if (status != DEV_STS_CANCEL) {
         const std::string text = m_database.LabelGet("messageerror", "failed to start scan...");
         m_gui.Start();
-        m_gui.ShowUserMessage({.dialog = DEV_DLG_MESSAGE,
-                               .message = DEV_MSG_ERROR,
-                               .text = text,
-                               .buttons = DEV_BUTTONS_OK});
+        m_gui.TryShowUserMessage({.dialog = DEV_DLG_MESSAGE,
+                                  .message = DEV_MSG_ERROR,
+                                  .text = text,
+                                  .buttons = DEV_BUTTONS_OK});
     }
     return status == DEV_STS_CANCEL ? OS_STS_CANCELLED : OS_STS_FAILED;
 }
@@ -90,9 +90,9 @@ EOSSTS CDriver::StartScanFromSettingsWindow()
 }
 
 // Sends the settings to the scanner and starts the scan. The user may cancel both.
-EDEVSTS CDriver::SendSettingsAndStartScan(bool a_isFlatbedRestart)
+EDEVSTS CDriver::SendSettingsAndStartScan(bool a_isFlatbedAfterFeeder)
 {
-    EDEVSTS status = m_device.SetAttributes(false, a_isFlatbedRestart);
+    EDEVSTS status = m_device.SetAttributes(false, a_isFlatbedAfterFeeder);
     if (status != DEV_STS_SUCCESS) {
         OS_LOG_DEBUG("SetAttributes failed...%d", status);
         return status;
@@ -115,11 +115,11 @@ EDEVSTS CDriver::SendSettingsAndStartScan(bool a_isFlatbedRestart)
 
 void CDriver::ScanEnd()
 {
-    m_flatbedContinuation.StopAndWait();
+    m_flatbedContinuation.StopThreadAndWait();
     m_assistant.ScanEnd();
     m_device.Scan().End();
     DbGetSetting(DB_ID_PREVIEWIMAGEACQUIRE).SetIfSupported(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE);
-    m_gui.ResetForNextScan();
+    m_gui.ResetCancelAndErrorFlags();
 }
 
 void CDriver::ReleaseScannerAfterScan()
@@ -139,7 +139,7 @@ void CDriver::EndScanAndReleaseScanner()
         // is kept for the next scan.
         m_database.SetEncryptionProfile("");
     }
-    m_gui.SendChangedSettings();
+    m_gui.SendChangedSettingsToWindow();
     if (!m_gui.IsVisible() || m_device.Events().IsOnline()) {
         m_gui.CloseDialog(DEV_DLG_SCANNING);
     }
@@ -191,7 +191,8 @@ EDEVSTS CDriver::GetOutput(DevScanOutput* a_output)
         return ShowMessageToUserOncePerScan(status, "Mirel error...", "messageerror");
     case DEV_STS_USERINPUT:
         m_assistant.Bounce();
-        std::ignore = m_device.Scan().SendUserInput(a_output->text.c_str()); // errors are logged
+        // Errors are logged.
+        std::ignore = m_device.Scan().SendUserAnswerToScanner(a_output->text.c_str());
         return DEV_STS_NOIMAGEAVAILABLE;
     default:
         return ShowMessageToUser(status, DEV_MSG_FAIL, "messageerror");
@@ -306,10 +307,10 @@ EDEVSTS CDriver::ShowMessageToUser(EDEVSTS a_statusAfterMessage, EDEVMSG a_messa
         a_labelName == nullptr
             ? ""
             : m_database.LabelGet(a_labelName, (std::string(a_labelName) + "...").c_str());
-    if (!m_gui.ShowUserMessage({.dialog = DEV_DLG_SCANNING,
-                                .message = a_message,
-                                .text = text,
-                                .buttons = DEV_BUTTONS_OK})) {
+    if (!m_gui.TryShowUserMessage({.dialog = DEV_DLG_SCANNING,
+                                   .message = a_message,
+                                   .text = text,
+                                   .buttons = DEV_BUTTONS_OK})) {
         return a_statusAfterMessage; // the message can't be shown
     }
     m_statusAfterMessage = a_statusAfterMessage;
@@ -321,7 +322,7 @@ EDEVSTS CDriver::ShowMessageToUser(EDEVSTS a_statusAfterMessage, EDEVMSG a_messa
 EDEVSTS CDriver::ShowMessageToUserOncePerScan(EDEVSTS a_statusAfterMessage, const char* a_errorText,
                                               const char* a_labelName)
 {
-    if (m_gui.TestAndSetErrorShown()) {
+    if (m_gui.MarkErrorShownAndGetPrevious()) {
         return a_statusAfterMessage;
     }
     m_device.Messages().SetLastError(a_errorText);

@@ -149,7 +149,8 @@ EOSSTS CDrvDispatch::DoCommand(OsXmlCallback* a_callback)
     const EOSSTS result = OsCatchExceptions([&] { return Run(place, call); }, OS_STS_FAILED);
     // If memory was short, parts of the command may have been skipped without an error. So the
     // command fails, unless `isUnrepeatable` is set.
-    return CompleteCommand(place, result, shortage.HasOccurred() && !command.isUnrepeatable);
+    return FinishReplyAndChangeState(place, result,
+                                     shortage.HasOccurred() && !command.isUnrepeatable);
 }
 
 EOSSTS CDrvDispatch::Run(const CommandEntry& a_entry, const DrvRequest& a_command)
@@ -166,14 +167,14 @@ EOSSTS CDrvDispatch::Run(const CommandEntry& a_entry, const DrvRequest& a_comman
                : status;
 }
 
-EOSSTS CDrvDispatch::CompleteCommand(const CommandEntry& a_entry, EOSSTS a_result,
-                                     bool a_wasMemoryShort)
+EOSSTS CDrvDispatch::FinishReplyAndChangeState(const CommandEntry& a_entry, EOSSTS a_result,
+                                               bool a_hasRunOutOfMemory)
 {
     const DrvCommand& command = *a_entry.command;
-    if (command.undo != nullptr && (a_wasMemoryShort || a_result != OS_STS_SUCCESS)) {
+    if (command.undo != nullptr && (a_hasRunOutOfMemory || a_result != OS_STS_SUCCESS)) {
         command.undo(*a_entry.group, {command.name, ""});
     }
-    if (a_wasMemoryShort) {
+    if (a_hasRunOutOfMemory) {
         OS_LOG_ERROR("the task fell short of memory...");
         m_database.CreateTaskReportStatus("fail", nullptr, true);
         a_result = OS_STS_FAILED;

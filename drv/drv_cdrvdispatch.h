@@ -48,7 +48,8 @@ private:
     CommandEntry Find(std::string_view a_name) const;
     void EndConflictingOperations(const CommandEntry& a_entry);
     static EOSSTS Run(const CommandEntry& a_entry, const DrvRequest& a_command);
-    EOSSTS CompleteCommand(const CommandEntry& a_entry, EOSSTS a_result, bool a_wasMemoryShort);
+    EOSSTS FinishReplyAndChangeState(const CommandEntry& a_entry, EOSSTS a_result,
+                                     bool a_hasRunOutOfMemory);
 
     CDriver& m_driver;
     CDatabase& m_database;

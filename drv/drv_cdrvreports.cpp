@@ -25,12 +25,12 @@ static constexpr const char* s_machine = "$configuration";
 static constexpr const char* s_bitonal = "$bitonal";
 static constexpr const char* s_color = "$color";
 
-const DrvRegion& DrvGetRegion(const std::string& a_name)
+const DrvRegion& DrvGetImageOrBarcodeRegion(const std::string& a_name)
 {
     return s_regions[a_name == s_regions[1].name];
 }
 
-std::string DrvCreateSortingReport(std::string_view a_reportType, std::string_view a_rulesXml)
+std::string DrvCreateSheetSortingReport(std::string_view a_reportType, std::string_view a_rulesXml)
 {
     std::string report = "\t<sortmgrreply>\n\t\t<sortmgrreport>\n";
     if (!a_reportType.empty()) {
@@ -39,7 +39,7 @@ std::string DrvCreateSortingReport(std::string_view a_reportType, std::string_vi
     return report.append(a_rulesXml).append("\t\t</sortmgrreport>\n\t</sortmgrreply>\n");
 }
 
-EDBBIN CDrvReports::GetCurrentBin() { return DbGetBin(m_database.GetWindowBin()); }
+EDBBIN CDrvReports::GetCurrentCamera() { return DbGetBin(m_database.GetWindowBin()); }
 
 // ---- Single settings
 
@@ -59,7 +59,7 @@ const char* CDrvReports::Find(const char* a_keyword, DbSetting* a_setting)
             : "notavailable";
     const DbSetting setting = DbGetSetting(record->id);
     if (!setting) {
-        const EDBBIN bin = GetCurrentBin();
+        const EDBBIN bin = GetCurrentCamera();
         const bool isElsewhere = DbGetSetting(record->id, DbGetCameraOnOtherSide(bin)) ||
                                  DbGetSetting(record->id, DbGetCameraForOtherTypeAndSide(bin));
         return isElsewhere ? missing : "fail";
@@ -208,7 +208,7 @@ bool CDrvReports::AddSetting(const DbSetting& a_setting)
 
 // ---- Changed settings
 
-bool CDrvReports::AddChangedSettings(const ChangesOptions& a_options)
+bool CDrvReports::AddSettingsMarkedAsChanged(const ChangesOptions& a_options)
 {
     const DbSetting format =
         a_options.isFormatAlwaysAdded ? DbGetSetting(DB_ID_IMAGEFORMAT) : DbSetting();
@@ -216,7 +216,7 @@ bool CDrvReports::AddChangedSettings(const ChangesOptions& a_options)
         return false;
     }
     std::bitset<DB_ID_LAST> reported;
-    const EDBBIN current = GetCurrentBin();
+    const EDBBIN current = GetCurrentCamera();
     for (const EDBNOTIFY kind : {DB_NOTIFY_VALUE, DB_NOTIFY_CONSTRAINT}) {
         const std::bitset<DB_ID_LAST> before = reported;
         for (DbSetting setting = m_database.NotifyGetFirst(kind); setting;
@@ -281,7 +281,7 @@ bool CDrvReports::AddRegion(const DrvRegion& a_region)
 
 // ---- Windows
 
-bool CDrvReports::AddWindowList()
+bool CDrvReports::AddCameraWindowList()
 {
     const DbSetting windows = DbGetSetting(DB_ID_WINDOWBIN);
     m_document.StartCommand("reportwindowlist", 1);

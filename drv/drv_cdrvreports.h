@@ -21,12 +21,12 @@ inline constexpr std::array g_drvRegionElements = {"imageoffsetx", "imageoffsety
                                                    "imageheight", "imageskewangle"};
 // Returns the region with the name a_name in tasks. "barcodesearchregion" is the region in which
 // the scanner searches for barcodes. Any other name stands for the region of the image.
-const DrvRegion& DrvGetRegion(const std::string& a_name);
+const DrvRegion& DrvGetImageOrBarcodeRegion(const std::string& a_name);
 
 // Returns a_rulesXml, the rules by which the scanner sorts sheets, in a <sortmgrreply> element.
 // a_reportType tells the receiver how to merge the rules with those that it shows, for example
 // "changes". It may be empty.
-std::string DrvCreateSortingReport(std::string_view a_reportType, std::string_view a_rulesXml);
+std::string DrvCreateSheetSortingReport(std::string_view a_reportType, std::string_view a_rulesXml);
 
 // Writes settings into a_document, which the caller begins and finishes. If one of the functions
 // returns false, the document is incomplete and must not be used.
@@ -43,7 +43,7 @@ public:
 
     // Adds the setting with its current value, its default, and the values that can be chosen.
     bool AddSetting(const DbSetting& a_setting);
-    // Options that determine which settings AddChangedSettings adds.
+    // Options that determine which settings AddSettingsMarkedAsChanged adds.
     struct ChangesOptions {
         // Adds only settings of the current camera and of the whole scanner.
         bool isOnlyCurrentCamera = false;
@@ -51,10 +51,10 @@ public:
         bool isFormatAlwaysAdded = true;
     };
     // Adds the settings that have changed since CDatabase::NotifyResetAll was called.
-    bool AddChangedSettings(const ChangesOptions& a_options);
-    bool AddChangedSettings() { return AddChangedSettings({}); }
+    bool AddSettingsMarkedAsChanged(const ChangesOptions& a_options);
+    bool AddSettingsMarkedAsChanged() { return AddSettingsMarkedAsChanged({}); }
     bool AddRegion(const DrvRegion& a_region);
-    bool AddWindowList();
+    bool AddCameraWindowList();
 
     // Adds the values that can be chosen now (DbValueKind::CURRENT), or all values that the scanner
     // supports (DbValueKind::DEFAULT). Each value has its keyword and its text for users.
@@ -68,7 +68,7 @@ private:
     bool AddRegionValues(const DrvRegion& a_region, DbValueKind a_valueKind);
     void AddRangeElement(const DbSetting& a_setting, DbValueKind a_valueKind, int a_xmlDepth);
     bool GetValue(const DbSetting& a_setting, DbValueKind a_valueKind, std::string* a_text);
-    EDBBIN GetCurrentBin();
+    EDBBIN GetCurrentCamera();
 
     CDatabase& m_database;
     COsXmlTask& m_document;

@@ -52,20 +52,21 @@ CDrvSetter::CDrvSetter(CDatabase& a_database, const DrvSetRecord& a_record)
 {
 }
 
-DbSetting CDrvSetter::SelectFrontAndGetLinkedSide(CDatabase& a_database, DbSetting* a_setting)
+DbSetting CDrvSetter::SelectFirstSideAndGetOther(CDatabase& a_database,
+                                                 DbSetting* a_settingToChange)
 {
-    DbSetting otherSide = a_database.GetLinkedSide(*a_setting);
+    DbSetting otherSide = a_database.GetLinkedSide(*a_settingToChange);
     // A rear camera can be turned off even if the front camera must stay on. So DB_ID_CAMERAENABLE
     // isn't swapped.
-    if (otherSide && DbIsRearBin((*a_setting)->GetBin()) &&
-        (*a_setting)->GetId() != DB_ID_CAMERAENABLE) {
-        std::swap(*a_setting, otherSide);
+    if (otherSide && DbIsRearBin((*a_settingToChange)->GetBin()) &&
+        (*a_settingToChange)->GetId() != DB_ID_CAMERAENABLE) {
+        std::swap(*a_settingToChange, otherSide);
     }
     return otherSide;
 }
 
 // Finds the setting that the <set> command changes. Searches the cameras in m_selectedBins first,
-// then the current camera. *a_linkedSide is the result of SelectFrontAndGetLinkedSide.
+// then the current camera. *a_linkedSide is the result of SelectFirstSideAndGetOther.
 DbSetting CDrvSetter::FindSettingToChange(EDBID a_id, DbSetting* a_linkedSide)
 {
     DbSetting setting;
@@ -74,7 +75,7 @@ DbSetting CDrvSetter::FindSettingToChange(EDBID a_id, DbSetting* a_linkedSide)
     }
     m_isSettingOfSelectedBins = bool(setting);
     setting = m_isSettingOfSelectedBins ? setting : DbGetSetting(a_id);
-    *a_linkedSide = SelectFrontAndGetLinkedSide(m_database, &setting);
+    *a_linkedSide = SelectFirstSideAndGetOther(m_database, &setting);
     return setting;
 }
 
@@ -252,7 +253,7 @@ void CDrvSetter::SetRegionOfCamera(EDBBIN a_bin)
     const int width = m_record.GetNumberOrZero("imagewidth");
     const int height = m_record.GetNumberOrZero("imageheight");
     const EDBID_WINDOW window = m_database.GetWindow();
-    if (DrvGetRegion(m_record.id).ids.back() == DB_ID_UNDEFINED) {
+    if (DrvGetImageOrBarcodeRegion(m_record.id).ids.back() == DB_ID_UNDEFINED) {
         m_database.SetBarcodeSearchRegion(window, a_bin, x, y, width, height);
     } else {
         m_database.SetFrameAngle(window, a_bin, x, y, width, height,
@@ -261,9 +262,9 @@ void CDrvSetter::SetRegionOfCamera(EDBBIN a_bin)
 }
 
 // Sets the limits of all elements of a region. Stops at the first error.
-EDBSTS CDrvSetter::SetRegionLimits(EDBBIN a_bin)
+EDBSTS CDrvSetter::SetRegionValuesAndLimits(EDBBIN a_bin)
 {
-    const std::array<EDBID, 5>& ids = DrvGetRegion(m_record.id).ids;
+    const std::array<EDBID, 5>& ids = DrvGetImageOrBarcodeRegion(m_record.id).ids;
     for (size_t index = 0; index < ids.size(); ++index) {
         const std::string name = g_drvRegionElements[index];
         const DbSetting setting = DbGetSetting(ids[index], a_bin);
@@ -282,7 +283,7 @@ EDBSTS CDrvSetter::SetRegionLimits(EDBBIN a_bin)
 
 const char* CDrvSetter::SetRegion()
 {
-    const DrvRegion& region = DrvGetRegion(m_record.id);
+    const DrvRegion& region = DrvGetImageOrBarcodeRegion(m_record.id);
     const bool isFrame = region.ids.back() != DB_ID_UNDEFINED;
     const bool hasRanges = isFrame && (m_record.type & DRV_SET_REGIONRANGES) != 0;
     DbSetting linkedSide;
@@ -312,7 +313,7 @@ const char* CDrvSetter::SetRegion()
     // right and bottom edges of the sheet, because it is then reduced automatically.
     const bool isBefore = m_record.GetNumberOrZero("imageoffsetx") < 0 ||
                           m_record.GetNumberOrZero("imageoffsety") < 0;
-    if ((!isFrame && isBefore) || (hasRanges && SetRegionLimits(bin) != DB_STS_SUCCESS)) {
+    if ((!isFrame && isBefore) || (hasRanges && SetRegionValuesAndLimits(bin) != DB_STS_SUCCESS)) {
         return "badvalue";
     }
 

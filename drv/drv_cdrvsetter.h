@@ -56,12 +56,13 @@ public:
     // Returns null if front ends can change the setting now, otherwise the status for the reply.
     static const char* GetRefusalStatus(const DbSetting& a_setting);
     // Returns the same setting of the other side of the sheet if both sides must have the same
-    // value, otherwise an empty setting. Call this before you change *a_setting, and pass the
-    // result to CopyToLinkedCameras afterwards.
+    // value, otherwise an empty setting. Call this before you change *a_settingToChange, and pass
+    // the result to CopyToLinkedCameras afterwards.
     //
-    // The front side must be changed first. So if *a_setting belongs to the rear side, the function
-    // swaps *a_setting and the result.
-    static DbSetting SelectFrontAndGetLinkedSide(CDatabase& a_database, DbSetting* a_setting);
+    // The front side must be changed first. So if *a_settingToChange belongs to the rear side, the
+    // function swaps *a_settingToChange and the result.
+    static DbSetting SelectFirstSideAndGetOther(CDatabase& a_database,
+                                                DbSetting* a_settingToChange);
     // Copies the value of a_setting to all cameras that must have the same value. a_linkedSide is
     // the setting of the other side, or empty if the sides may differ.
     static void CopyToLinkedCameras(CDatabase& a_database, const DbSetting& a_setting,
@@ -84,7 +85,7 @@ private:
     const char* SetValue(const DbSetting& a_setting);
     EDBSTS SetCurrentLexiconEnum(const DbSetting& a_setting);
     void CopyDataContainer(const DbSetting& a_target, const DbSetting& a_source);
-    EDBSTS SetRegionLimits(EDBBIN a_bin);
+    EDBSTS SetRegionValuesAndLimits(EDBBIN a_bin);
     void SetRegionOfCamera(EDBBIN a_bin);
 
     CDatabase& m_database;

@@ -131,7 +131,7 @@ struct DrvCommand {
     const char* example = "";
     // What the test must do before it runs the example: change a setting ("stampgraphic=on"), or
     // run the example of another command ("<create>"). The list also mentions the setting.
-    const char* after = "";
+    const char* prerequisite = "";
 };
 
 // Returns true if the name and the states in the row are valid.

@@ -7,7 +7,7 @@
 #include "os/base/text/os_strgive.h"
 #include "os/document/os_xmlelement.h"
 
-std::string DrvPnpFilter::RemoveUsedFlatbed(const std::string& a_deviceListXml)
+std::string DrvPnpFilter::RemoveFlatbedOfOpenScanner(const std::string& a_deviceListXml)
 {
     std::string shown;
     OS_LOG_DEBUG("before...<%s>", a_deviceListXml.c_str());
@@ -21,7 +21,7 @@ std::string DrvPnpFilter::RemoveUsedFlatbed(const std::string& a_deviceListXml)
     return shown.empty() ? shown : "<pnpchange>" + shown + "</pnpchange>";
 }
 
-// Returns false if RemoveUsedFlatbed must remove this device from the list.
+// Returns false if RemoveFlatbedOfOpenScanner must remove this device from the list.
 //
 // The flatbed of the open scanner is recognized by its device file, whose name is in the
 // configuration while the flatbed is connected.

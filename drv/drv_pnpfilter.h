@@ -17,7 +17,7 @@ public:
     //
     // The flatbed stays in the list when it is disconnected or connected again. The function then
     // updates the name of the flatbed's device file in the configuration.
-    std::string RemoveUsedFlatbed(const std::string& a_deviceListXml);
+    std::string RemoveFlatbedOfOpenScanner(const std::string& a_deviceListXml);
 
 private:
     bool IsReportedToFrontEnd(const std::string& a_deviceXml);

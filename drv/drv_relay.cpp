@@ -33,9 +33,9 @@ std::string_view DrvComponentReply::GetElementsAfterStatus() const
     return all.substr(std::min(all.size(), all.find(end) + end.size()));
 }
 
-DrvComponentReply DrvSendToComponent(CDev& a_deviceSession, bool a_isToMirel,
-                                     EDBID_FIRMWARE a_device, std::string_view a_command,
-                                     std::string_view a_content)
+DrvComponentReply DrvSendToDeviceOrMirel(CDev& a_deviceSession, bool a_isToMirel,
+                                         EDBID_FIRMWARE a_device, std::string_view a_command,
+                                         std::string_view a_content)
 {
     COsXmlTask task(nullptr, 0, true);
     DevWriteTask(&task, std::string(a_command).c_str(), [&](COsXmlTask& a_elements) {
@@ -48,12 +48,12 @@ DrvComponentReply DrvSendToComponent(CDev& a_deviceSession, bool a_isToMirel,
 }
 
 DrvComponentReply
-DrvSendToAllDevices(CDev& a_deviceSession, bool a_isEndCommand,
+DrvSendToAllDevices(CDev& a_deviceSession, bool a_continuesAfterFailure,
                     const std::function<DrvComponentReply(EDBID_FIRMWARE a_part)>& a_send)
 {
     const DrvComponentReply feeder = a_send(DB_ID_FIRMWARE_ENUM_ADF);
     if (!a_deviceSession.Database().Config().Exists("modeldirectoryflatbed") ||
-        (!feeder.IsSuccess() && !a_isEndCommand)) {
+        (!feeder.IsSuccess() && !a_continuesAfterFailure)) {
         return feeder;
     }
     const DrvComponentReply flatbed = a_send(DB_ID_FIRMWARE_ENUM_FLATBED);

@@ -1,4 +1,4 @@
-// DrvSendToComponent: sends commands that device libraries or imaging components execute
+// DrvSendToDeviceOrMirel: sends commands that device libraries or imaging components execute
 // themselves.
 
 #pragma once
@@ -24,14 +24,14 @@ struct DrvComponentReply {
 
 // Sends the command a_command with the XML content a_content to the device library of a_device, or
 // to its imaging component if a_isToMirel is true. Returns the reply.
-DrvComponentReply DrvSendToComponent(CDev& a_deviceSession, bool a_isToMirel,
-                                     EDBID_FIRMWARE a_device, std::string_view a_command,
-                                     std::string_view a_content);
+DrvComponentReply DrvSendToDeviceOrMirel(CDev& a_deviceSession, bool a_isToMirel,
+                                         EDBID_FIRMWARE a_device, std::string_view a_command,
+                                         std::string_view a_content);
 // Calls a_send for the feeder, and then for the flatbed if the scanner has one. Returns the first
 // reply that reports a failure, otherwise the last reply.
 //
-// After a failure, the flatbed is skipped. Set a_isEndCommand for commands that end an operation,
-// because they must reach both devices.
+// After a failure, the flatbed is skipped. Set a_continuesAfterFailure for commands that end an
+// operation, because they must reach both devices.
 DrvComponentReply
-DrvSendToAllDevices(CDev& a_deviceSession, bool a_isEndCommand,
+DrvSendToAllDevices(CDev& a_deviceSession, bool a_continuesAfterFailure,
                     const std::function<DrvComponentReply(EDBID_FIRMWARE a_part)>& a_send);

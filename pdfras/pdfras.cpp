@@ -208,14 +208,14 @@ void pdfr_encoder_end_document(PdfrasEncoder* a_encoder)
         file.WriteObject(PDFRAS_OBJECT_SIGNATUREFIELD,
                          PdfrasFormat("<< /Type /Annot /Subtype /Widget /FT /Sig /T %s /F 132 "
                                       "/Rect [0 0 0 0] /P %d 0 R /V %d 0 R >>",
-                                      file.EncodeString("Signature1").c_str(), PDFRAS_OBJECT_PAGE,
-                                      PDFRAS_OBJECT_SIGNATURE));
+                                      file.EncryptAndFormatString("Signature1").c_str(),
+                                      PDFRAS_OBJECT_PAGE, PDFRAS_OBJECT_SIGNATURE));
         catalog += PdfrasFormat(" /AcroForm << /SigFlags 3 /Fields [%d 0 R] >>",
                                 PDFRAS_OBJECT_SIGNATUREFIELD);
     }
     file.WriteObject(PDFRAS_OBJECT_CATALOG, catalog + " >>");
     file.WriteObject(PDFRAS_OBJECT_INFO,
-                     "<< /Creator " + file.EncodeString(a_encoder->creator) + " >>");
+                     "<< /Creator " + file.EncryptAndFormatString(a_encoder->creator) + " >>");
     file.WriteMetadata(PDFRAS_OBJECT_METADATA, CreateImageMetadata(*a_encoder));
     file.Finish();
 }

@@ -63,27 +63,28 @@ void PdfrasFile::Encrypt(std::string_view a_bytes,
 }
 
 void PdfrasFile::WriteStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
-                             std::string_view a_bytes, const char* a_lineEnd)
+                             std::string_view a_bytes, const char* a_lineEndBeforeKeywords)
 {
-    WriteStream(a_object, a_dictionary, a_bytes, a_lineEnd, m_protection.IsOn());
+    WriteStream(a_object, a_dictionary, a_bytes, a_lineEndBeforeKeywords, m_protection.IsOn());
 }
 
 void PdfrasFile::WriteStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
-                             std::string_view a_bytes, const char* a_lineEnd, bool a_isEncrypted)
+                             std::string_view a_bytes, const char* a_lineEndBeforeKeywords,
+                             bool a_mustEncrypt)
 {
     // The cipher pads the last block. If the last block is full, the cipher adds another one.
     constexpr size_t block = 16;
     const size_t length =
-        a_isEncrypted ? s_vectorBytes + (a_bytes.size() / block + 1) * block : a_bytes.size();
+        a_mustEncrypt ? s_vectorBytes + (a_bytes.size() / block + 1) * block : a_bytes.size();
     Begin(a_object);
-    Write(
-        PdfrasFormat("<< %s /Length %zu >>%sstream\r\n", a_dictionary.c_str(), length, a_lineEnd));
-    if (a_isEncrypted) {
+    Write(PdfrasFormat("<< %s /Length %zu >>%sstream\r\n", a_dictionary.c_str(), length,
+                       a_lineEndBeforeKeywords));
+    if (a_mustEncrypt) {
         Encrypt(a_bytes, [this](std::string_view a_piece) { Write(a_piece); });
     } else {
         Write(a_bytes);
     }
-    Write(PdfrasFormat("%sendstream%sendobj\n", a_lineEnd, a_lineEnd));
+    Write(PdfrasFormat("%sendstream%sendobj\n", a_lineEndBeforeKeywords, a_lineEndBeforeKeywords));
 }
 
 void PdfrasFile::WriteMetadata(EPDFRASOBJECT a_object, std::string_view a_xmp)
@@ -96,7 +97,7 @@ void PdfrasFile::WriteMetadata(EPDFRASOBJECT a_object, std::string_view a_xmp)
     WriteStream(a_object, dictionary, a_xmp, "\n", m_protection.IsOn() && !isReadable);
 }
 
-std::string PdfrasFile::EncodeString(std::string_view a_text) const
+std::string PdfrasFile::EncryptAndFormatString(std::string_view a_text) const
 {
     std::string text;
     if (m_protection.IsOn()) {
@@ -162,9 +163,11 @@ void PdfrasFile::WriteSignature()
     const std::string head = PdfrasFormat(
         "%d 0 obj\n<< /Type /Sig /Filter /Adobe.PPKLite /SubFilter /adbe.pkcs7.detached /M %s "
         "/Name %s /Reason %s /Location %s /ContactInfo %s",
-        PDFRAS_OBJECT_SIGNATURE, EncodeString(FormatCurrentTime()).c_str(),
-        EncodeString(signature.name).c_str(), EncodeString(signature.reason).c_str(),
-        EncodeString(signature.location).c_str(), EncodeString(signature.contact).c_str());
+        PDFRAS_OBJECT_SIGNATURE, EncryptAndFormatString(FormatCurrentTime()).c_str(),
+        EncryptAndFormatString(signature.name).c_str(),
+        EncryptAndFormatString(signature.reason).c_str(),
+        EncryptAndFormatString(signature.location).c_str(),
+        EncryptAndFormatString(signature.contact).c_str());
     const size_t hole = m_length + head.size() + rangeBytes + contents.size();
     std::string behind = " >>\nendobj\n";
     behind += CreateTrailer(hole + holeBytes + behind.size());

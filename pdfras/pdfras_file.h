@@ -47,16 +47,16 @@ public:
 
     void Start();
     void WriteObject(EPDFRASOBJECT a_object, const std::string& a_text);
-    // Writes a stream object. a_lineEnd is the line end before the keywords "stream", "endstream"
-    // and "endobj".
+    // Writes a stream object. a_lineEndBeforeKeywords is the line end before the keywords "stream",
+    // "endstream" and "endobj".
     void WriteStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
-                     std::string_view a_bytes, const char* a_lineEnd = "\n");
+                     std::string_view a_bytes, const char* a_lineEndBeforeKeywords = "\n");
     // Writes a metadata object. The object isn't encrypted if PdfrasProtection::encryptsMetadata is
     // false.
     void WriteMetadata(EPDFRASOBJECT a_object, std::string_view a_xmp);
     // Returns a_text as a PDF string for use in an object. Encrypts the text if the file is
     // encrypted.
-    std::string EncodeString(std::string_view a_text) const;
+    std::string EncryptAndFormatString(std::string_view a_text) const;
     void Finish();
 
 private:
@@ -64,7 +64,8 @@ private:
     void WriteWithoutSigning(std::string_view a_bytes);
     void Begin(EPDFRASOBJECT a_object);
     void WriteStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
-                     std::string_view a_bytes, const char* a_lineEnd, bool a_isEncrypted);
+                     std::string_view a_bytes, const char* a_lineEndBeforeKeywords,
+                     bool a_mustEncrypt);
     void Encrypt(std::string_view a_bytes,
                  const std::function<void(std::string_view)>& a_write) const;
     void WriteSignature();

@@ -137,7 +137,7 @@ std::string Canvas::GetGrayPixels() const
     return grays;
 }
 
-size_t Canvas::CountDarkPixels(int a_sheetWidth, int a_sheetHeight) const
+size_t Canvas::CountDarkPixelsOfSheet(int a_sheetWidth, int a_sheetHeight) const
 {
     const Box sheet = ConvertToPixels(0, 0, a_sheetWidth, a_sheetHeight);
     size_t ink = 0;

@@ -49,7 +49,7 @@ public:
     // Returns one bit for each pixel, which is 1 for white. Each row begins with a new byte.
     std::string GetBitonalPixels() const;
     // Returns the number of dark pixels. Ignores pixels outside of a sheet with this size.
-    size_t CountDarkPixels(int a_sheetWidth, int a_sheetHeight) const;
+    size_t CountDarkPixelsOfSheet(int a_sheetWidth, int a_sheetHeight) const;
 
     // Returns the width of a text in 1/1200 inch.
     static int GetTextWidth(int a_height, std::string_view a_text);

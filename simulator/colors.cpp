@@ -36,11 +36,11 @@ static std::string CreateNameElement(std::string_view a_element, const std::stri
                : CreateCdataElement(a_element, a_colorName);
 }
 
-std::string Colors::CreateColorList(bool a_hasBuiltIn, bool a_hasLearned) const
+std::string Colors::CreateColorList(bool a_includesBuiltIn, bool a_includesLearned) const
 {
     std::string list;
     for (const Color& color : m_colors) {
-        if (color.algorithm == "discovery" ? a_hasLearned : a_hasBuiltIn) {
+        if (color.algorithm == "discovery" ? a_includesLearned : a_includesBuiltIn) {
             list += CreateNameElement("ecdo", color.name) + CreateNameElement("text", color.text) +
                     CreateElement("algorithm", color.algorithm);
         }

@@ -24,11 +24,11 @@ private:
     };
     struct Row;
 
-    std::string CreateColorList(bool a_hasBuiltIn, bool a_hasLearned) const;
+    std::string CreateColorList(bool a_includesBuiltIn, bool a_includesLearned) const;
     std::vector<Color>::iterator Find(std::string_view a_name);
 
     Reply Get(std::string_view a_content);
-    Reply GetCustomColors(std::string_view a_content);
+    Reply GetCustomColors(std::string_view);
     Reply New(std::string_view a_content);
     Reply Rename(std::string_view a_content);
     Reply Delete(std::string_view a_content);

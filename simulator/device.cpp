@@ -2,7 +2,7 @@
 
 #include "simulator/xml.h"
 
-void Device::QueueCallback(std::string_view a_name, std::string_view a_elements)
+void Device::QueueCallbackToDriver(std::string_view a_name, std::string_view a_contentXml)
 {
     if (const auto lost = suppressedCallbacks.find(a_name); lost != suppressedCallbacks.end()) {
         suppressedCallbacks.erase(lost);
@@ -13,6 +13,6 @@ void Device::QueueCallback(std::string_view a_name, std::string_view a_elements)
         pendingCalls.push_back(
             {callback->second, CreateElement("callbackname", a_name) +
                                    CreateElement("userargumentptr", callback->second.argument) +
-                                   std::string(a_elements)});
+                                   std::string(a_contentXml)});
     }
 }

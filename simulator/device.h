@@ -44,7 +44,7 @@ struct Device : ComponentState {
 
     // The sides, such as "front", on which the scanner detects whether a page has color. See
     // Window::isDetectingColor.
-    std::set<std::string, std::less<>> colorDetectingCameras;
+    std::set<std::string, std::less<>> colorDetectingSides;
     Colors colors;
     std::string activity;    // the text of the activity log
     int diagnosticDepth = 0; // how often the diagnostic mode was started and not ended
@@ -69,10 +69,11 @@ struct Device : ComponentState {
     // another folder.
     bool IsFlatbed() const { return model.ends_with("flatbed"); }
     // Queues a call of the driver's callback a_name, unless the driver hasn't registered it or the
-    // script suppresses the call. a_elements is added to the callback's XML text.
-    void QueueCallback(std::string_view a_name, std::string_view a_elements);
+    // script suppresses the call. a_contentXml is added to the callback's XML text.
+    void QueueCallbackToDriver(std::string_view a_name, std::string_view a_contentXml);
 
-    bool ExecuteOwnScriptLine(std::string_view a_keyword, std::string_view a_arguments) override;
+    bool ExecuteScriptLineIfKnown(std::string_view a_keyword,
+                                  std::string_view a_arguments) override;
     bool CanTriggerScriptLines(std::string_view a_command) const override;
     std::string DescribeState() const override { return "locks=" + std::to_string(locks) + " "; }
 };

@@ -98,9 +98,9 @@ static bool SetOnline(Device* a_device, bool a_isOnline)
 {
     a_device->isOnline = a_isOnline;
     a_device->onlineAgainTime = std::chrono::steady_clock::time_point::max();
-    a_device->QueueCallback("connectionchange",
-                            CreateElement("deviceonline", a_isOnline ? "true" : "false") +
-                                CreateElement("wire", a_device->config["wire"]));
+    a_device->QueueCallbackToDriver("connectionchange",
+                                    CreateElement("deviceonline", a_isOnline ? "true" : "false") +
+                                        CreateElement("wire", a_device->config["wire"]));
     return true;
 }
 
@@ -144,8 +144,8 @@ static bool PressButton(Device* a_device, Arguments a_arguments)
 {
     a_device->button = ParseUnsigned(a_arguments).value_or(0);
     // The driver reads <button>, and the scanner service reads <buttonnumber>.
-    a_device->QueueCallback("buttonevent", CreateElement("button", a_arguments) +
-                                               CreateElement("buttonnumber", a_arguments));
+    a_device->QueueCallbackToDriver("buttonevent", CreateElement("button", a_arguments) +
+                                                       CreateElement("buttonnumber", a_arguments));
     return a_device->button > 0;
 }
 
@@ -153,7 +153,7 @@ static bool ReportPnpChange(Device* a_device, Arguments a_arguments)
 {
     std::string change;
     const bool isRead = ReadFile(std::string(a_arguments), &change);
-    a_device->QueueCallback("pnpchange", CreateElement("pnpchange", change));
+    a_device->QueueCallbackToDriver("pnpchange", CreateElement("pnpchange", change));
     return isRead;
 }
 
@@ -202,7 +202,7 @@ static constexpr Command s_commands[] = {
     {"haunt", AddCallbackAfterClose},
 };
 
-bool Device::ExecuteOwnScriptLine(std::string_view a_keyword, std::string_view a_arguments)
+bool Device::ExecuteScriptLineIfKnown(std::string_view a_keyword, std::string_view a_arguments)
 {
     const auto* command = std::find_if(std::begin(s_commands), std::end(s_commands),
                                        [&](const Command& each) { return each.word == a_keyword; });

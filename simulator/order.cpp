@@ -58,25 +58,26 @@ bool IsCommandAllowed(const ComponentState& a_state, std::string_view a_command)
 {
     const CommandRule* const order = Find(a_command);
     if (order == nullptr) {
-        return a_state.HasStartedStates(OPEN);
+        return a_state.HasStartedAllStates(OPEN);
     }
-    const unsigned bars =
-        a_state.HasStartedStates(WARMUP) ? order->forbiddenStates & ~SCAN : order->forbiddenStates;
-    return a_state.HasStartedStates(order->requiredStates) && (a_state.startedStates & bars) == 0;
+    const unsigned bars = a_state.HasStartedAllStates(WARMUP) ? order->forbiddenStates & ~SCAN
+                                                              : order->forbiddenStates;
+    return a_state.HasStartedAllStates(order->requiredStates) &&
+           (a_state.startedStates & bars) == 0;
 }
 
 void UpdateStartedStates(ComponentState* a_state, std::string_view a_command,
-                         std::string_view a_status)
+                         std::string_view a_replyStatus)
 {
     const CommandRule* const order = Find(a_command);
-    if (order == nullptr || a_status == "invalidstate") {
+    if (order == nullptr || a_replyStatus == "invalidstate") {
         return;
     }
     a_state->startedStates &= ~order->endedStates;
-    if (a_status == "success" || a_status == "notcomplete") {
+    if (a_replyStatus == "success" || a_replyStatus == "notcomplete") {
         a_state->startedStates = (a_state->startedStates | order->begunStates) &
                                  ~(order->begunStates != 0 ? WARMUP : 0U);
-    } else if (a_status == "lampswarming") {
+    } else if (a_replyStatus == "lampswarming") {
         a_state->startedStates |= order->begunStates | WARMUP;
     }
 }

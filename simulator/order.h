@@ -9,7 +9,7 @@
 
 // Returns true if the driver may send the command with the name a_command now.
 bool IsCommandAllowed(const ComponentState& a_state, std::string_view a_command);
-// Updates a_state->startedStates after the command with the name a_command. a_status is the status
-// in the reply.
+// Updates a_state->startedStates after the command with the name a_command. a_replyStatus is the
+// status in the reply.
 void UpdateStartedStates(ComponentState* a_state, std::string_view a_command,
-                         std::string_view a_status);
+                         std::string_view a_replyStatus);

@@ -58,7 +58,7 @@ struct ComponentState {
     std::atomic<bool> isReleased = false;   // the script line "release" was executed
     int log = -1;                           // the file descriptor of the log, or -1
 
-    bool HasStartedStates(unsigned a_states) const
+    bool HasStartedAllStates(unsigned a_states) const
     {
         return (startedStates & a_states) == a_states;
     }
@@ -66,7 +66,8 @@ struct ComponentState {
 
     // Executes a script line that only this library supports. a_keyword is the first word of the
     // line, and a_arguments contains its arguments. Returns false if the line is unknown or fails.
-    virtual bool ExecuteOwnScriptLine(std::string_view a_keyword, std::string_view a_arguments) = 0;
+    virtual bool ExecuteScriptLineIfKnown(std::string_view a_keyword,
+                                          std::string_view a_arguments) = 0;
     // Returns false if the script ignores a command with this name at the moment. An ignored
     // command triggers no script lines, and isn't counted in ScriptRule::commandCount.
     virtual bool CanTriggerScriptLines(std::string_view) const { return true; }

@@ -53,12 +53,12 @@ Picture::Picture(const Window& a_window, const Page& a_page)
                        m_window.quality);
     }
     m_page.Draw(&m_numberRows);
-    std::atomic<size_t> ink = m_numberRows.CountDarkPixels(a_page.width, a_page.height);
+    std::atomic<size_t> ink = m_numberRows.CountDarkPixelsOfSheet(a_page.width, a_page.height);
     m_above = DrawAndCompressRows(0, m_numberRow, &ink);
     m_below = DrawAndCompressRows(GetRowAt(m_raster, Page::NumberEnd), m_raster.height, &ink);
     const size_t pixels =
         static_cast<size_t>(m_raster.width) * static_cast<size_t>(m_raster.height);
-    m_inkPercent = static_cast<int>((ink * 100 + pixels - 1) / std::max(pixels, size_t{1}));
+    m_darkPixelPercent = static_cast<int>((ink * 100 + pixels - 1) / std::max(pixels, size_t{1}));
 }
 
 // Draws and compresses rows of the page. Uses several threads, so that the driver doesn't have to
@@ -74,7 +74,7 @@ std::vector<std::string> Picture::DrawAndCompressRows(int a_firstRow, int a_endR
             const int row = a_firstRow + static_cast<int>(part) * rows;
             Canvas canvas(m_raster, row, std::min(row + rows, a_endRow));
             m_page.Draw(&canvas);
-            *a_darkPixels += canvas.CountDarkPixels(m_page.width, m_page.height);
+            *a_darkPixels += canvas.CountDarkPixelsOfSheet(m_page.width, m_page.height);
             parts[part] = CompressCanvas(canvas, row);
         }
     };

@@ -48,7 +48,7 @@ public:
     // Returns true if the picture was created from the same arguments.
     bool IsCreatedFrom(const Window& a_window, const Page& a_page) const;
     const Window& GetWindow() const { return m_window; } // the window with missing values completed
-    int GetInkPercent() const { return m_inkPercent; }
+    int GetDarkPixelPercent() const { return m_darkPixelPercent; }
 
 private:
     std::vector<std::string> DrawAndCompressRows(int a_firstRow, int a_endRow,
@@ -64,5 +64,5 @@ private:
     Canvas m_numberRows;              // the rows for the number, without the number itself
     std::vector<std::string> m_above; // the rows above the number, compressed only for JPEG
     std::vector<std::string> m_below; // the rows below the number, compressed only for JPEG
-    int m_inkPercent = 0;
+    int m_darkPixelPercent = 0;
 };

@@ -39,7 +39,7 @@ void Scan::End()
 
 // With color detection, the scanner delivers blank pages as bitonal images, and all others as color
 // images. If the driver hasn't requested this image type, the scanner delivers the other one.
-bool Scan::IsImageSuppressed(const Window& a_window) const
+bool Scan::IsImageOmittedByColorDetection(const Window& a_window) const
 {
     const bool isBlank = m_sheet.blankSides.contains(a_window.camera);
     // The window number, such as "window_02" for "window_025". The last digit stands for the side
@@ -96,7 +96,7 @@ void Scan::SelectWindowsForSheet()
     m_windows.clear();
     for (const Window& window : m_settings.windows) {
         const bool isAwake = window.toggle == "alwayson" || (window.toggle == "on") != m_isToggled;
-        if ((!m_settings.isToggled || isAwake) && !IsImageSuppressed(window)) {
+        if ((!m_settings.isToggled || isAwake) && !IsImageOmittedByColorDetection(window)) {
             m_windows.push_back(window);
         }
     }
@@ -104,7 +104,7 @@ void Scan::SelectWindowsForSheet()
 
 // If there is a question about a sheet, its first images are only for the assistant. If the user's
 // answer is "keep", the images are created again for the front end.
-void Scan::ContinueAfterAnswer(std::string_view a_answer)
+void Scan::ContinueAfterUserAnswer(std::string_view a_answer)
 {
     if (!std::exchange(m_isWaitingForAnswer, false)) {
         return;
@@ -182,7 +182,7 @@ Output Scan::PopOutput()
     return output;
 }
 
-bool Scan::ReleaseImage(const std::string& a_file)
+bool Scan::DeleteImageFile(const std::string& a_file)
 {
     if (m_delivered.erase(a_file) == 0) {
         return false;
@@ -192,7 +192,7 @@ bool Scan::ReleaseImage(const std::string& a_file)
     return true;
 }
 
-bool Scan::ShouldNotifyDriver(bool a_isConnectionLost)
+bool Scan::ShouldCallWaitingDriver(bool a_isConnectionLost)
 {
     const bool shallCall = m_isDriverWaiting && (a_isConnectionLost || HasOutput());
     m_isDriverWaiting &= !shallCall;

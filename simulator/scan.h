@@ -86,10 +86,10 @@ public:
     std::chrono::steady_clock::time_point GetNextSheetTime() const;
     // Adds an image that has been created for a_request. Deletes the image if its scan has ended.
     void Add(const ImageRequest& a_request, Output a_output);
-    void ReleaseParkedSheet() { m_isParked = false; }
+    void EjectParkedSheet() { m_isParked = false; }
     // Continues after a question to the user. The answer "keep" creates the images of the sheet
     // again, and "stop" ends the feeding. With any other answer, the scan just continues.
-    void ContinueAfterAnswer(std::string_view a_answer);
+    void ContinueAfterUserAnswer(std::string_view a_answer);
 
     // Returns true if PopOutput returns a result other than "noimageready".
     bool HasOutput() const;
@@ -97,10 +97,10 @@ public:
     // waits for a callback.
     Output PopOutput();
     // Deletes an image that the driver doesn't need any more. Returns false if the file is unknown.
-    bool ReleaseImage(const std::string& a_file);
+    bool DeleteImageFile(const std::string& a_file);
     // Returns true if the driver is waiting and must be called now, because there is a result or
     // the connection is lost (a_isConnectionLost). Returns true only once for each wait.
-    bool ShouldNotifyDriver(bool a_isConnectionLost);
+    bool ShouldCallWaitingDriver(bool a_isConnectionLost);
 
     struct Counts {
         int sheets = 0;
@@ -108,12 +108,12 @@ public:
         int multifeeds = 0;
         int patches = 0;
     };
-    const Counts& GetCounts() const { return m_counts; }
+    const Counts& GetSheetAndImageCounts() const { return m_counts; }
 
 private:
     // Returns true if the window delivers no image of the current sheet, because the scanner has
     // chosen the other image type.
-    bool IsImageSuppressed(const Window& a_window) const;
+    bool IsImageOmittedByColorDetection(const Window& a_window) const;
     bool FeedSheet(Feeder* a_feeder);
     void SelectWindowsForSheet();
 

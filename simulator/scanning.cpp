@@ -39,7 +39,7 @@ static int ParseQuality(std::string_view a_text, int a_default)
 Reply SetupBegin(Device* a_device, std::string_view)
 {
     a_device->windows.clear();
-    a_device->colorDetectingCameras.clear();
+    a_device->colorDetectingSides.clear();
     return {};
 }
 
@@ -48,7 +48,7 @@ Reply CreateCamera(Device* a_device, std::string_view a_content)
     // With color detection, the scanner delivers either the color or the bitonal image of this
     // side, but not both.
     if (FindElementContent(a_content, "autocolordetect") == "on") {
-        a_device->colorDetectingCameras.emplace(FindElementContent(a_content, "cameraid"));
+        a_device->colorDetectingSides.emplace(FindElementContent(a_content, "cameraid"));
     }
     return {};
 }
@@ -83,7 +83,7 @@ Reply WindowAdd(Device* a_device, std::string_view a_content)
     window.width = GetNumberElement(a_content, "imagewidth");
     window.height = GetNumberElement(a_content, "imageheight");
     window.toggle = GetStringElement(a_content, "patchtogglestate", window.toggle);
-    window.isDetectingColor = a_device->colorDetectingCameras.contains(window.camera);
+    window.isDetectingColor = a_device->colorDetectingSides.contains(window.camera);
     a_device->windows.push_back(window);
     return {};
 }
@@ -178,7 +178,7 @@ Reply GetOutput(Device* a_device, std::string_view)
 Reply ImageEnd(Device* a_device, std::string_view a_content)
 {
     const std::string file(FindElementContent(a_content, "imagefilename"));
-    return {a_device->scan.ReleaseImage(file) ? "success" : "fail", {}};
+    return {a_device->scan.DeleteImageFile(file) ? "success" : "fail", {}};
 }
 
 Reply ScanRequestStop(Device* a_device, std::string_view)
@@ -189,7 +189,7 @@ Reply ScanRequestStop(Device* a_device, std::string_view)
 
 Reply UserInput(Device* a_device, std::string_view a_content)
 {
-    a_device->scan.ContinueAfterAnswer(FindElementContent(a_content, "useraction"));
+    a_device->scan.ContinueAfterUserAnswer(FindElementContent(a_content, "useraction"));
     return {};
 }
 
@@ -204,7 +204,7 @@ Reply ScanEnd(Device* a_device, std::string_view)
     if (s_isImageObjectDestroyed) {
         std::abort();
     }
-    const Scan::Counts& counts = a_device->scan.GetCounts();
+    const Scan::Counts& counts = a_device->scan.GetSheetAndImageCounts();
     const bool isStamping =
         IsSettingOn(*a_device, "stamptext") || IsSettingOn(*a_device, "stampgraphic");
     const int stamps = GetNumberSetting(*a_device, "stampcount") + (isStamping ? counts.sheets : 0);

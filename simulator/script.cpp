@@ -152,7 +152,7 @@ static bool ExecuteLine(ComponentState* a_state, Arguments a_line)
     a_line = a_line.substr(0, a_line.find_last_not_of(' ') + 1);
     const auto* command = std::find_if(std::begin(s_commands), std::end(s_commands),
                                        [&](const Command& each) { return each.word == word; });
-    return command == std::end(s_commands) ? a_state->ExecuteOwnScriptLine(word, a_line)
+    return command == std::end(s_commands) ? a_state->ExecuteScriptLineIfKnown(word, a_line)
                                            : command->run(a_state, a_line);
 }
 

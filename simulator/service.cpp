@@ -107,7 +107,7 @@ Reply PassThrough(Device* a_device, std::string_view a_content)
         return SetSettingsOfDeviceType(a_device, part, task.content);
     }
     if (task.name == "appinput") {
-        a_device->scan.ReleaseParkedSheet();
+        a_device->scan.EjectParkedSheet();
     }
     return {};
 }

@@ -61,7 +61,7 @@ Reply InterfaceClose(Device* a_device, std::string_view)
     a_device->scan.End();
     a_device->pendingCalls.clear();
     for (const std::string& name : std::exchange(a_device->callbacksAfterClose, {})) {
-        a_device->QueueCallback(name, {});
+        a_device->QueueCallbackToDriver(name, {});
     }
     a_device->callbacks.clear();
     a_device->rules.clear(); // the next <interfaceopen> can define new rules

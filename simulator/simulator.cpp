@@ -80,8 +80,8 @@ bool Simulator::QueueImageCallback()
     if (std::chrono::steady_clock::now() >= m_device.onlineAgainTime) {
         ExecuteScriptLines(&m_device, "online");
     }
-    if (m_device.scan.ShouldNotifyDriver(!m_device.isOnline)) {
-        m_device.QueueCallback("imageavailable", {});
+    if (m_device.scan.ShouldCallWaitingDriver(!m_device.isOnline)) {
+        m_device.QueueCallbackToDriver("imageavailable", {});
     }
     return !m_device.pendingCalls.empty();
 }

@@ -67,7 +67,7 @@ Output ImageFactory::CreateImage(const ImageRequest& a_request)
         CreateElement("imagesize", size) + CreateElement("imagewidth", window.width) +
         CreateElement("imageheight", window.height) + CreateElement("imageoffsetx", window.left) +
         CreateElement("imageoffsety", window.top) + CreateElement("endofsheet", "false") +
-        CreateElement("blankimagecontent", picture.GetInkPercent()) +
+        CreateElement("blankimagecontent", picture.GetDarkPixelPercent()) +
         CreateSheetContentXml(a_request.sheet, window, file);
     const bool isQuestion = a_request.sheet.elements.contains("useraction");
     return {isQuestion ? "useraction" : "success", CreateElement("reportimage", report), file};

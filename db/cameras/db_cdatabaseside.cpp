@@ -124,7 +124,7 @@ int CDatabase::GetOutputImageCountGivenPageCount(int a_sheetCount)
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
         int windows = 0;
         for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
-            windows += DbIsCameraOnForPaperSource(window, bin);
+            windows += DbIsCameraOnAndInPaperSource(window, bin);
         }
         // If colors are dropped, the scanner can also deliver a second image with all colors.
         const DbSetting second = DbGetSetting(DB_ID_ECDOINCLUDENONDROPPED, bin);

@@ -38,7 +38,7 @@ EDBSTS CDatabase::SetCurrentWindowBin()
     const bool isColorFirst =
         DbIsColorBin(DbGetBin(static_cast<const CDbEnum&>(*windowBin).GetCurrentItem(0)));
     const int found =
-        DbFindCameraOrSubstitute(isColorFirst ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT);
+        DbFindCameraThatIsOn(isColorFirst ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT);
     const EDBSTS status =
         windowBin.Set(found < 0 ? DbGetWindowBin(GetWindow(), DB_BIN_LAST) : found);
     // During a CDbReactionPass, WINDOW doesn't react to WINDOWBIN, so its value is set here.
@@ -101,7 +101,7 @@ EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
     constexpr int last = g_dbWindows - 1;
     const OsGuard guard(g_dbLock);
     // The only window that delivers images can't be deleted.
-    if (!DbIsAnyCameraOn(1) || !DbHasImagesIfCameraIsOff(DbGetWindow(a_windowBin))) {
+    if (!DbIsAnyCameraOn(1) || !DbIsAnyOtherCameraOn(DbGetWindow(a_windowBin))) {
         return DB_STS_NOTMODIFIABLE;
     }
     if (DbGetSetting(DB_ID_WINDOWBIN).GetNumber() != a_windowBin) {

@@ -12,14 +12,14 @@ static constexpr DbAccessRule s_off = Unless(Is(DB_ID_BARCODEENABLE_ENUM_TRUE));
 DB_RULES(BARCODECOUNT,
          {.limitsName = "barcodecount_adf",
           .accessRules = {s_off},
-          .valueRules = {{OnSameSide(HasAnyValue(DB_ID_BARCODECOUNT)), g_dbValueOfOther}},
+          .valueRules = {{OnSameSide(HasAnyValue(DB_ID_BARCODECOUNT)), g_dbChangedValue}},
           .isInactiveInProfiles = true})
 DB_RULES(BARCODEENHANCEMENT, {.requiredKeys = {"barcodeenhancement"}})
 DB_RULES(BARCODESEARCHAREA,
          {.list = DbListSource::NUMERICAL,
           .key = "barcodesearcharea_adf",
           .accessRules = {s_off},
-          .valueRules = {{OnSameSide(HasAnyValue(DB_ID_BARCODESEARCHAREA)), g_dbValueOfOther}},
+          .valueRules = {{OnSameSide(HasAnyValue(DB_ID_BARCODESEARCHAREA)), g_dbChangedValue}},
           .isInactiveInProfiles = true})
 
 // ---- The component that reads barcodes
@@ -54,7 +54,7 @@ public:
     }
 };
 DB_CLASS(BARCODEENABLE,
-         {.valueRules = {{OnSameSide(HasAnyValue(DB_ID_BARCODEENABLE)), g_dbValueOfOther}}})
+         {.valueRules = {{OnSameSide(HasAnyValue(DB_ID_BARCODEENABLE)), g_dbChangedValue}}})
 
 // The types of barcodes, or the search mode. If the imaging component reads the barcodes, the
 // settings window shows this setting as disabled.
@@ -93,7 +93,7 @@ private:
 using CBARCODESEARCHMODE = CDbBarcodeList<CDbRuleBased<CDbEnum>>;
 DB_CLASS(BARCODESEARCHMODE,
          {.triggers = {DB_ID_BARCODEENABLE},
-          .valueRules = {{OnSameSide(HasAnyValue(DB_ID_BARCODESEARCHMODE)), g_dbValueOfOther}},
+          .valueRules = {{OnSameSide(HasAnyValue(DB_ID_BARCODESEARCHMODE)), g_dbChangedValue}},
           .isInactiveInProfiles = true})
 
 using CBARCODETYPE = CDbBarcodeList<CDbSelection>;
@@ -197,8 +197,8 @@ DB_CLASS(BARCODESEARCHREGIONWIDTH,
 DB_CLASS(BARCODESEARCHREGIONOFFSETX,
          {.accessRules = s_onlyInRegion,
           .valueRules = {
-              {OnSameSide(HasAnyValue(DB_ID_BARCODESEARCHREGIONOFFSETX)), g_dbValueOfOther}}})
+              {OnSameSide(HasAnyValue(DB_ID_BARCODESEARCHREGIONOFFSETX)), g_dbChangedValue}}})
 DB_CLASS(BARCODESEARCHREGIONOFFSETY,
          {.accessRules = s_onlyInRegion,
           .valueRules = {
-              {OnSameSide(HasAnyValue(DB_ID_BARCODESEARCHREGIONOFFSETY)), g_dbValueOfOther}}})
+              {OnSameSide(HasAnyValue(DB_ID_BARCODESEARCHREGIONOFFSETY)), g_dbChangedValue}}})

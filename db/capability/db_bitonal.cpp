@@ -56,4 +56,4 @@ DB_RULES(FILTERPROCESSING,
          {.accessRules = {Unless(Is(DB_ID_HALFTONES_ENUM_ATP, DB_ID_HALFTONES_ENUM_STAVEMARK,
                                     DB_ID_HALFTONES_ENUM_STAVEMARKWITHQUALITYCHECK,
                                     DB_ID_HALFTONES_ENUM_STAVEMARKBASIC))},
-          .valueRules = {{OnAnyCamera(HasAnyValue(DB_ID_FILTERPROCESSING)), g_dbValueOfOther}}})
+          .valueRules = {{OnAnyCamera(HasAnyValue(DB_ID_FILTERPROCESSING)), g_dbChangedValue}}})

@@ -63,7 +63,7 @@ private:
         for (const auto& [value, name, label] : s_tables) {
             tables.push_back({value, name, DbGetDatabase().LabelGet(label, name)});
             if (DbValueNames* const word = CDbLookup::FindDbEnum(GetLookupRecord(), value)) {
-                word->label = DbGetDatabase().GetDbLookup()->StoreString(tables.back().label);
+                word->label = DbGetDatabase().GetSettingLookup()->StoreString(tables.back().label);
             }
         }
     }

@@ -22,22 +22,22 @@ public:
 // CONTINUOUS, the mode for long paper, applies to all cameras.
 DB_CLASS(CROPPINGMODE,
          {.list = DbListSource::FILTERED,
-          .valueRules = {
-              {OnAnyCamera(s_isLong), g_dbValueOfOther},
-              {OnAnyCamera(HasAnyValue(DB_ID_CROPPINGMODE)), g_dbValueOfOther, s_isLong},
-              {OnAnyCamera(g_dbIsEdgeFound), s_automatic, s_isLong},
-              {g_dbIsEdgeFound, s_automatic, Not(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION)},
-              {Not(DB_ID_PAGECOUNT, 0), s_fixed, s_isLong},
-              {Not(DB_ID_XFERCOUNT, 0), s_fixed, s_isLong},
-              {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), s_fixed, s_isLong},
-              {Not(DB_ID_TOGGLEPATCH_ENUM_NONE), s_fixed, s_isLong}}})
+          .valueRules = {{OnAnyCamera(s_isLong), g_dbChangedValue},
+                         {OnAnyCamera(HasAnyValue(DB_ID_CROPPINGMODE)), g_dbChangedValue, s_isLong},
+                         {OnAnyCamera(g_dbIsEdgeFilled), s_automatic, s_isLong},
+                         {g_dbIsEdgeFilled, s_automatic,
+                          Not(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION)},
+                         {Not(DB_ID_PAGECOUNT, 0), s_fixed, s_isLong},
+                         {Not(DB_ID_XFERCOUNT, 0), s_fixed, s_isLong},
+                         {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), s_fixed, s_isLong},
+                         {Not(DB_ID_TOGGLEPATCH_ENUM_NONE), s_fixed, s_isLong}}})
 
 DB_RULES(ADDBORDER,
          {.accessRules = {Unless(Is(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION,
                                     DB_ID_CROPPINGMODE_ENUM_TRANSPORT))},
           .valueRules = {{OnAnyCamera(Not(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION,
                                           DB_ID_CROPPINGMODE_ENUM_TRANSPORT)),
-                          DB_ID_ADDBORDER_ENUM_FALSE, g_dbIsCroppingModeChanging}},
+                          DB_ID_ADDBORDER_ENUM_FALSE, g_dbIsReactingToCroppingMode}},
           .isInactiveInProfiles = true,
           .previewValue = DB_ID_ADDBORDER_ENUM_FALSE,
           .unchangeableValue = DB_ID_ADDBORDER_ENUM_FALSE})
@@ -68,17 +68,17 @@ using CIMAGEEDGEFILL = CDbEdgeFillSetting<CDbEnum>;
 using CIMAGEEDGEFILLALLSIDES = CDbEdgeFillSetting<CDbEnum>;
 using CIMAGEEDGEFILLALLSIZE = CDbEdgeFillSetting<CDbEnum>;
 static constexpr DbCondition s_losesEdges = If([](const CDbDatum& a_fill) {
-    return DbIsCroppingModeChanging(a_fill) && g_dbIsEdgeFound.IsTrueFor(a_fill);
+    return DbIsReactingToCroppingMode(a_fill) && g_dbIsEdgeFilled.IsTrueFor(a_fill);
 });
 DB_CLASS(IMAGEEDGEFILL,
          {.valueRules = {{OnAnyCamera(Not(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION)),
                           DB_ID_IMAGEEDGEFILL_ENUM_NONE, s_losesEdges},
                          {Is(DB_ID_AUTOMATICDESKEW_ENUM_FALSE), DB_ID_IMAGEEDGEFILL_ENUM_NONE,
-                          g_dbIsEdgeFound}}})
+                          g_dbIsEdgeFilled}}})
 DB_CLASS(IMAGEEDGEFILLALLSIDES, {.accessRules = {s_notFilled}})
 DB_CLASS(IMAGEEDGEFILLALLSIZE,
          {.accessRules = {s_notFilled},
-          .valueRules = {{HasAnyValue(DB_ID_IMAGEEDGEFILLALLSIDES), g_dbValueOfOther}},
+          .valueRules = {{HasAnyValue(DB_ID_IMAGEEDGEFILLALLSIDES), g_dbChangedValue}},
           .isInactiveInProfiles = true})
 
 class CDbFilledEdge final : public CDbEdgeFillSetting<CDbRange> {
@@ -89,7 +89,7 @@ public:
     {
         CDbEdgeFillSetting::ReactToChange(a_changed);
         if (GetId() != DB_ID_IMAGEEDGETOP && a_changed.GetBin() == GetBin() &&
-            Is(DB_ID_IMAGEEDGEFILLALLSIDES_ENUM_TRUE).Matches(a_changed)) {
+            Is(DB_ID_IMAGEEDGEFILLALLSIDES_ENUM_TRUE).MatchesIdAndValueOf(a_changed)) {
             const int top = DbGetSetting(DB_ID_IMAGEEDGETOP, GetBin(), 0).GetNumber();
             StoreValue(std::min(top, GetMax()));
         }
@@ -126,7 +126,7 @@ static constexpr DbCondition s_isMatching = Is(DB_ID_IMAGEEDGEFILLALLSIDES_ENUM_
 static constexpr std::initializer_list<DbAccessRule> s_edgeAccessRules = {
     s_notFilled, {s_isMatching, DB_ACCESS_READWRITEDISABLED}};
 static constexpr std::initializer_list<DbValueRule> s_edgeValueRules = {
-    {HasAnyValue(DB_ID_IMAGEEDGETOP), g_dbValueOfOther, s_isMatching}};
+    {HasAnyValue(DB_ID_IMAGEEDGETOP), g_dbChangedValue, s_isMatching}};
 using CIMAGEEDGEBOTTOM = CDbFilledEdge;
 using CIMAGEEDGELEFT = CDbFilledEdge;
 using CIMAGEEDGERIGHT = CDbFilledEdge;

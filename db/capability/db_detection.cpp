@@ -13,7 +13,7 @@ DB_RULES(AUTOCOLORAMOUNT,
                          {OnSameSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_LOW)), 9},
                          {OnSameSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_MEDIUM)), 47},
                          {OnSameSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_HIGH)), 116},
-                         {OnSameSide(HasAnyValue(DB_ID_AUTOCOLORAMOUNT)), g_dbValueOfOther}}})
+                         {OnSameSide(HasAnyValue(DB_ID_AUTOCOLORAMOUNT)), g_dbChangedValue}}})
 DB_RULES(AUTOCOLORTHRESHOLD,
          {.accessRules = {s_notCustom},
           .valueRules = {
@@ -21,13 +21,13 @@ DB_RULES(AUTOCOLORTHRESHOLD,
               {OnSameSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_LOW, DB_ID_AUTOCOLORCONTENT_ENUM_MEDIUM,
                              DB_ID_AUTOCOLORCONTENT_ENUM_HIGH)),
                20},
-              {OnSameSide(HasAnyValue(DB_ID_AUTOCOLORTHRESHOLD)), g_dbValueOfOther}}})
+              {OnSameSide(HasAnyValue(DB_ID_AUTOCOLORTHRESHOLD)), g_dbChangedValue}}})
 
 DB_RULES(AUTOCOLORIGNOREBACKGROUND,
          {.requiredKeys = {"autocolorignorebackground"},
           .accessRules = {{Is(DB_ID_AUTOCOLORCONTENT_ENUM_NONE)}},
           .valueRules = {
-              {OnSameSide(HasAnyValue(DB_ID_AUTOCOLORIGNOREBACKGROUND)), g_dbValueOfOther}}})
+              {OnSameSide(HasAnyValue(DB_ID_AUTOCOLORIGNOREBACKGROUND)), g_dbChangedValue}}})
 
 // Whether the scanner detects color on a page, normally to select the image type. This is turned
 // off if both image types are needed, or if something else selects the image type, such as patch
@@ -49,11 +49,11 @@ public:
         const bool isOff = a_value == DB_ID_AUTOCOLORCONTENT_ENUM_NONE || DbIsPreviewModeOn();
         const bool areBothOn =
             DbIsCameraOn(0, GetBin()) && DbIsCameraOn(0, DbGetCameraForOtherImageType(GetBin()));
-        AddXmlElement(isOff                                               ? "off"
-                      : Is(DB_ID_ACDLEARNMODE_ENUM_TRUE).IsTrueFor(*this) ? "learn"
-                      : areBothOn                                         ? "detectonly"
-                                                                          : "on",
-                      a_devices, "autocolordetect");
+        AddElementToSetupTask(isOff                                               ? "off"
+                              : Is(DB_ID_ACDLEARNMODE_ENUM_TRUE).IsTrueFor(*this) ? "learn"
+                              : areBothOn                                         ? "detectonly"
+                                                                                  : "on",
+                              a_devices, "autocolordetect");
     }
 
 private:
@@ -95,7 +95,7 @@ private:
 DB_CLASS(AUTOCOLORCONTENT,
          {.triggers = {DB_ID_CAMERAENABLE, DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT,
                        DB_ID_PAPERSOURCE, DB_ID_TOGGLEPATCH},
-          .valueRules = {{OnSameSide(HasAnyValue(DB_ID_AUTOCOLORCONTENT)), g_dbValueOfOther}}})
+          .valueRules = {{OnSameSide(HasAnyValue(DB_ID_AUTOCOLORCONTENT)), g_dbChangedValue}}})
 
 // ---- Blank pages
 

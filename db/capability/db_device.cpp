@@ -51,7 +51,8 @@ public:
     {
         if (DbGetDatabase().NeedScanFromFlatbed(false) &&
             !DbGetDatabase().IsIdSupported(DB_ID_ENERGYSTAR)) {
-            AddXmlElement(std::to_string(a_value).c_str(), a_devices, "lowpowermodetimeout");
+            AddElementToSetupTask(std::to_string(a_value).c_str(), a_devices,
+                                  "lowpowermodetimeout");
             a_value = 0;
         }
         CDbRuleBased::MakeXml(a_value, a_devices);

@@ -16,11 +16,11 @@ static bool IsSameForBothSides(const CDbDatum& a_setting)
 }
 static constexpr DbValueRule CopyWithinSide(EDBID a_id)
 {
-    return {OnSameSide(HasAnyValue(a_id)), g_dbValueOfOther};
+    return {OnSameSide(HasAnyValue(a_id)), g_dbChangedValue};
 }
 static constexpr DbValueRule CopyBetweenSidesIfRequired(EDBID a_id)
 {
-    return {OnAnyCamera(HasAnyValue(a_id)), g_dbValueOfOther, If(IsSameForBothSides)};
+    return {OnAnyCamera(HasAnyValue(a_id)), g_dbChangedValue, If(IsSameForBothSides)};
 }
 
 // ---- Type and media. They follow the color table, which is made for one type of document.

@@ -80,7 +80,7 @@ protected:
     virtual std::vector<DbEcdo>& GetAvailableColors() const = 0;
     virtual void SetValueNames(DbValueNames& a_names, const DbEcdo& a_color) const
     {
-        a_names.label = DbGetDatabase().GetDbLookup()->StoreString(a_color.label);
+        a_names.label = DbGetDatabase().GetSettingLookup()->StoreString(a_color.label);
     }
 };
 
@@ -108,7 +108,8 @@ public:
 
     void ReactToChange(const CDbDatum& a_changed) override
     {
-        const bool isFirst = this == g_dbSettingTable.FindNextSupported(GetId(), DB_BIN_MACHINE);
+        const bool isFirst =
+            this == g_dbSettingTable.FindFirstSupportedFrom(GetId(), DB_BIN_MACHINE);
         if (a_changed.GetId() != DB_ID_LANGUAGE) {
             CDbDropoutColorList::ReactToChange(a_changed);
         } else if (isFirst && HasDropoutColors() && !TestDbState(DB_STATE_PROFILE)) {
@@ -136,7 +137,7 @@ public:
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         if (TestDbState(DB_STATE_ECDOLEARNING)) {
-            AddXmlElement(DbGetDatabase().GetEcdoCustomSettings()->name.c_str(), a_devices);
+            AddElementToSetupTask(DbGetDatabase().GetEcdoCustomSettings()->name.c_str(), a_devices);
             return;
         }
         const DbOverride& instead = *DbGetDatabase().GetOverride();
@@ -151,7 +152,8 @@ public:
                                         instead.ecdo != 0 ? instead.ecdo : a_value);
         if (color != nullptr) {
             const bool isFlatbed = !isCustom && DbGetDatabase().NeedScanFromFlatbed(false);
-            AddXmlElement((isFlatbed ? color->flatbedName : color->name).c_str(), a_devices);
+            AddElementToSetupTask((isFlatbed ? color->flatbedName : color->name).c_str(),
+                                  a_devices);
         }
     }
 
@@ -165,7 +167,7 @@ protected:
     void SetValueNames(DbValueNames& a_names, const DbEcdo& a_color) const override
     {
         CDbDropoutColorList::SetValueNames(a_names, a_color);
-        a_names.lexicon = DbGetDatabase().GetDbLookup()->StoreString(a_color.name);
+        a_names.lexicon = DbGetDatabase().GetSettingLookup()->StoreString(a_color.name);
     }
 
 private:

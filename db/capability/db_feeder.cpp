@@ -39,8 +39,8 @@ public:
                               Is(DB_ID_PAPERSOURCE_ENUM_ADFFLATBED).IsTrueFor(*this) &&
                               !Is(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR).IsTrueFor(*this);
         CDbRuleBased::MakeXml(a_value, a_devices);
-        AddXmlElement(std::to_string(isAtOnce ? 0 : a_value).c_str(), a_devices,
-                      "adftimeoutfirstpage");
+        AddElementToSetupTask(std::to_string(isAtOnce ? 0 : a_value).c_str(), a_devices,
+                              "adftimeoutfirstpage");
     }
 };
 DB_CLASS(TRANSPORTTIMEOUT, {.accessRules = {s_endless}})
@@ -97,7 +97,7 @@ public:
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         const auto sendImages = [&](int a_count) {
-            AddXmlElement(std::to_string(a_count).c_str(), a_devices, "imagecount");
+            AddElementToSetupTask(std::to_string(a_count).c_str(), a_devices, "imagecount");
         };
         if (DbGetDatabase().Config().Exists("sheetcount")) {
             const int sheets = GetForcedCountOr(DB_CFGTAG_FORCE_SHEET_COUNT,

@@ -53,7 +53,7 @@ public:
             return; // don't change the frames of the profile
         }
         const int value = a_changed.GetCurrentLongNoCallback();
-        if (g_dbIsCroppingModeChanging.IsTrueFor(*this)) {
+        if (g_dbIsReactingToCroppingMode.IsTrueFor(*this)) {
             AdaptToCroppingMode(a_changed);
         } else if (a_changed.GetId() == DB_ID_SUPPORTEDSIZES) {
             DbStoreInAllWindows(*this, GetValueForPaperSize(value));
@@ -89,7 +89,7 @@ public:
     // Some previews show the whole sheet instead of the frame.
     void MakeXml(int, EDBDEVICEDATA a_devices) override
     {
-        CDbRuleBased::MakeXml(DbIsPreviewOfWholeSheet(GetBin())
+        CDbRuleBased::MakeXml(DbDoesPreviewShowWholeSheet(GetBin())
                                   ? GetValueForWholeSheet()
                                   : DbGetDatabase().GetAdjustedFrame(this),
                               a_devices);
@@ -129,7 +129,7 @@ private:
     {
         for (int window = 1; window < g_dbWindows; ++window) {
             CDbDatum& own = *DbGetSetting(GetId(), GetBin(), window);
-            own.StoreValue(std::max(DbGetFrameValueWithinSheet(own, GetMax()), GetMin()));
+            own.StoreValue(std::max(DbClampFrameValueToSheet(own, GetMax()), GetMin()));
         }
     }
 
@@ -191,15 +191,15 @@ DB_CLASS(FRAMEHEIGHT, {.isLimitedBySheet = true,
                        .accessRules = {s_unframed, s_given},
                        .triggers = s_sizes,
                        .valueRules = {{OnAnyCamera(HasAnyValue(DB_ID_FRAMEHEIGHT)),
-                                       g_dbValueOfOther, s_isLong}}})
+                                       g_dbChangedValue, s_isLong}}})
 DB_CLASS(FRAMEWIDTH,
          {.accessRules = {s_unframed, s_given},
           .triggers = s_sizes,
-          .valueRules = {{OnAnyCamera(HasAnyValue(DB_ID_FRAMEWIDTH)), g_dbValueOfOther, s_isLong}}})
+          .valueRules = {{OnAnyCamera(HasAnyValue(DB_ID_FRAMEWIDTH)), g_dbChangedValue, s_isLong}}})
 DB_CLASS(FRAMEXOFFSET, {.accessRules = {s_unframed, s_given},
                         .triggers = s_sizes,
                         .valueRules = {{OnAnyCamera(HasAnyValue(DB_ID_FRAMEXOFFSET)),
-                                        g_dbValueOfOther, s_isLong}}})
+                                        g_dbChangedValue, s_isLong}}})
 // Long paper is always scanned from its top.
 DB_CLASS(FRAMEYOFFSET,
          {.isLimitedBySheet = true,
@@ -213,7 +213,7 @@ public:
     using CDbRuleBased::CDbRuleBased;
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
-        CDbRuleBased::MakeXml(DbIsPreviewOfWholeSheet(GetBin()) ? 0 : a_value, a_devices);
+        CDbRuleBased::MakeXml(DbDoesPreviewShowWholeSheet(GetBin()) ? 0 : a_value, a_devices);
     }
 };
 DB_CLASS(IMAGESKEWANGLE, {.accessRules = {s_long, s_unframed},
@@ -255,7 +255,7 @@ public:
             DbStoreInAllWindows(*this, value);
             break;
         case DB_ID_CROPPINGMODE:
-            if (isOther && isLong && g_dbIsCroppingModeChanging.IsTrueFor(*this)) {
+            if (isOther && isLong && g_dbIsReactingToCroppingMode.IsTrueFor(*this)) {
                 AddAndSelectSize(DbGetSetting(DB_ID_WINDOWSIZE, a_changed.GetBin(), 0).GetNumber());
             }
             break;

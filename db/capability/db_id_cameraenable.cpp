@@ -43,7 +43,7 @@ static void TurnOnCamerasOfBothSides()
 
 // Lets only one side deliver images. a_sideCameras are the two cameras of this side. If both are
 // off, they first get the states (on or off) of the cameras on the other side.
-static void TurnOnCamerasOfOneSide(const EDBBIN (&a_sideCameras)[2])
+static void UseOnlyCamerasOfSide(const EDBBIN (&a_sideCameras)[2])
 {
     const bool hasCamera = std::ranges::any_of(a_sideCameras, IsCameraOnInAnyWindow);
     for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
@@ -126,8 +126,7 @@ static void AdaptCamerasToChange(const CDbDatum& a_changed, bool a_isFlatbed)
         if (value == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED) {
             TurnOnCamerasOfBothSides();
         } else {
-            TurnOnCamerasOfOneSide(value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR ? s_rear
-                                                                                  : s_front);
+            UseOnlyCamerasOfSide(value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR ? s_rear : s_front);
         }
         break;
     case DB_ID_SLEEVEDOCUMENT:
@@ -143,8 +142,8 @@ static void AdaptCamerasToChange(const CDbDatum& a_changed, bool a_isFlatbed)
         } else if (value != DB_ID_SLEEVEDOCUMENT_ENUM_NONE &&
                    DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() !=
                        DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED) {
-            TurnOnCamerasOfOneSide(value == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDREAR ? s_rear
-                                                                                   : s_front);
+            UseOnlyCamerasOfSide(value == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDREAR ? s_rear
+                                                                                 : s_front);
         }
         break;
     case DB_ID_AUTOCOLORCONTENT:
@@ -180,12 +179,12 @@ public:
             return;
         }
         CDbRuleBased::ReactToChange(a_changed);
-        if (this == g_dbSettingTable.FindNextSupported(GetId(), DB_BIN_MACHINE)) {
+        if (this == g_dbSettingTable.FindFirstSupportedFrom(GetId(), DB_BIN_MACHINE)) {
             const bool wasOn = IsTrueForCurrentCamera(DbIsCameraOn);
             AdaptCamerasToChange(a_changed, Is(DB_ID_PAPERSOURCE_ENUM_FLATBED).IsTrueFor(*this));
             // If the current camera was turned off, select another one, so that users don't change
             // the settings of a camera that isn't used.
-            if (wasOn && !IsTrueForCurrentCamera(DbIsCameraOnForPaperSource)) {
+            if (wasOn && !IsTrueForCurrentCamera(DbIsCameraOnAndInPaperSource)) {
                 SelectOtherCamera();
             }
         }
@@ -201,12 +200,11 @@ public:
             return status;
         }
         if (a_window != 0) {
-            return a_value == ON || DbHasImagesIfCameraIsOff(a_window, GetBin())
-                       ? DB_STS_SUCCESS
-                       : DB_STS_BADARGUMENT;
+            return a_value == ON || DbIsAnyOtherCameraOn(a_window, GetBin()) ? DB_STS_SUCCESS
+                                                                             : DB_STS_BADARGUMENT;
         }
         const auto isOn = [&](EDBBIN a_bin) {
-            return a_bin == GetBin() ? a_value == ON : DbIsCameraOnForPaperSource(0, a_bin);
+            return a_bin == GetBin() ? a_value == ON : DbIsCameraOnAndInPaperSource(0, a_bin);
         };
         const bool hasFront = std::ranges::any_of(s_front, isOn);
         const bool hasRear = std::ranges::any_of(s_rear, isOn);
@@ -223,7 +221,7 @@ public:
 private:
     static void SelectOtherCamera()
     {
-        const int next = DbFindCameraOrSubstitute(DbGetBin(DbGetDatabase().GetWindowBin()));
+        const int next = DbFindCameraThatIsOn(DbGetBin(DbGetDatabase().GetWindowBin()));
         if (next >= 0) {
             DbGetSetting(DB_ID_WINDOWBIN)->StoreValue(next);
             DbGetSetting(DB_ID_WINDOW)

@@ -49,7 +49,7 @@ public:
 
     void MakeXml(int, EDBDEVICEDATA a_devices) override
     {
-        AddXmlElement(g_poslocale->GetLanguageLexicon({}), a_devices);
+        AddElementToSetupTask(g_poslocale->GetLanguageLexicon({}), a_devices);
     }
 
 private:

@@ -12,7 +12,7 @@ enum : int {
 
 static int GetSourceWithoutFlatbed(int a_paperSource)
 {
-    return a_paperSource == FLATBED ? int{ADF} : DbGetFeederOfSource(a_paperSource);
+    return a_paperSource == FLATBED ? int{ADF} : DbGetFeederOfPaperSource(a_paperSource);
 }
 
 class CPAPERSOURCE final : public CDbEnum {
@@ -51,9 +51,9 @@ public:
         constexpr DbCondition longPaper = Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
         constexpr DbCondition toggling = Not(DB_ID_TOGGLEPATCH_ENUM_NONE);
         const int source = &a_changed == this ? GetPreviousLong() : GetCurrentLong();
-        if (source == FLATBED && longPaper.Matches(a_changed)) {
+        if (source == FLATBED && longPaper.MatchesIdAndValueOf(a_changed)) {
             StoreValue(ADF);
-        } else if (source == FLATBED && toggling.Matches(a_changed)) {
+        } else if (source == FLATBED && toggling.MatchesIdAndValueOf(a_changed)) {
             SelectFirstAvailable({BOTH, ADF});
         } else if (source == BOTH && a_changed.GetId() == DB_ID_CAMERAENABLE &&
                    IsCameraOff(DB_BIN_COLOR_FRONT) && IsCameraOff(DB_BIN_BITONAL_FRONT)) {

@@ -300,7 +300,7 @@ public:
     {
         const std::string_view codes = a_text;
         if (!DbGetDatabase().IsIdSupported(DB_ID_IMAGEADDRESS)) {
-            AddXmlElement(a_text, a_devices, "printerwritesequence1");
+            AddElementToSetupTask(a_text, a_devices, "printerwritesequence1");
             return;
         }
         const bool isForAll = DbGetSetting(DB_ID_PRINTERIMAGEADDRESSLEVEL).GetNumber() ==
@@ -317,8 +317,8 @@ public:
         const size_t forAll = codes.size() > s_codesPerText ? 3 : 0;
         for (size_t i = 0; i < std::size(s_elements); ++i) {
             const size_t place = std::min((isForAll ? forAll : i) * s_codesPerText, codes.size());
-            AddXmlElement(std::string(codes.substr(place, s_codesPerText)).c_str(), a_devices,
-                          s_elements[i]);
+            AddElementToSetupTask(std::string(codes.substr(place, s_codesPerText)).c_str(),
+                                  a_devices, s_elements[i]);
         }
     }
 

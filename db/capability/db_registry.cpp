@@ -37,7 +37,7 @@ void DbCreateSettings(std::vector<OsPtr<CDbDatum>>* a_settings)
         const bool isMachine = capability.scope == DbScope::MACHINE;
         for (const EDBBIN bin : isMachine ? std::span<const EDBBIN>(s_machineBins) : s_cameraBins) {
             a_settings->push_back(OsThrowIfNull(capability.make()));
-            a_settings->back()->RegisterAs(capability.id, bin, capability.name);
+            a_settings->back()->RegisterInSettingTable(capability.id, bin, capability.name);
         }
     }
     for (const auto& capability : s_capabilities) {

@@ -12,7 +12,7 @@ public:
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         CDbRuleBased::MakeXml(
-            DbIsPreviewOfWholeSheet(GetBin()) ? int{DB_ID_AUTOMATICDESKEW_ENUM_FALSE} : a_value,
+            DbDoesPreviewShowWholeSheet(GetBin()) ? int{DB_ID_AUTOMATICDESKEW_ENUM_FALSE} : a_value,
             a_devices);
     }
 };
@@ -21,12 +21,12 @@ DB_CLASS(
     {.accessRules = {Unless(Is(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION))},
      .valueRules =
          {{OnAnyCamera(Is(DB_ID_CROPPINGMODE_ENUM_TRANSPORT, DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)),
-           DB_ID_AUTOMATICDESKEW_ENUM_FALSE, g_dbIsCroppingModeChanging},
+           DB_ID_AUTOMATICDESKEW_ENUM_FALSE, g_dbIsReactingToCroppingMode},
           {OnAnyCamera(HasAnyValue(DB_ID_CROPPINGMODE)), DB_ID_AUTOMATICDESKEW_ENUM_TRUE,
-           g_dbIsCroppingModeChanging},
-          {OnAnyCamera(g_dbIsEdgeFound), DB_ID_AUTOMATICDESKEW_ENUM_TRUE,
+           g_dbIsReactingToCroppingMode},
+          {OnAnyCamera(g_dbIsEdgeFilled), DB_ID_AUTOMATICDESKEW_ENUM_TRUE,
            Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)}, // CONTINUOUS is on or off for all cameras
-          {g_dbIsEdgeFound, DB_ID_AUTOMATICDESKEW_ENUM_TRUE}},
+          {g_dbIsEdgeFilled, DB_ID_AUTOMATICDESKEW_ENUM_TRUE}},
      .isInactiveInProfiles = true})
 
 DB_RULES(ORTHOGONALROTATE, {.previewValue = DB_ID_ORTHOGONALROTATE_ENUM_0_DEGREES})

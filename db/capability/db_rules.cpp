@@ -26,7 +26,7 @@ static inline bool IsMetByValue(const DbCondition& a_condition, const CDbDatum& 
     return a_condition.isNegated;
 }
 
-bool DbCondition::Matches(const CDbDatum& a_setting) const
+bool DbCondition::MatchesIdAndValueOf(const CDbDatum& a_setting) const
 {
     return a_setting.GetId() == id && IsMetByValue(*this, a_setting);
 }
@@ -69,7 +69,7 @@ bool DbCondition::IsTrueFor(const CDbDatum& a_ruleOwner) const
     return own != nullptr && IsMetByValue(*this, *own);
 }
 
-bool DbIsCroppingModeChanging(const CDbDatum& a_cameraSetting)
+bool DbIsReactingToCroppingMode(const CDbDatum& a_cameraSetting)
 {
     constexpr int longPaper = DB_ID_CROPPINGMODE_ENUM_CONTINUOUS;
     const CDbDatum* const changed = CDbDatum::GetModified();
@@ -81,7 +81,7 @@ bool DbIsCroppingModeChanging(const CDbDatum& a_cameraSetting)
 
 // ---- Adaptation to the model
 
-bool DbCheckRequiredKeys(CDbDatum& a_setting, const DbRules& a_rules)
+bool DbAdaptAccessAndCheckSupport(CDbDatum& a_setting, const DbRules& a_rules)
 {
     const auto exists = [](const char* a_key) {
         return DbGetDatabase().Config().Exists(a_key) ||
@@ -96,7 +96,7 @@ bool DbCheckRequiredKeys(CDbDatum& a_setting, const DbRules& a_rules)
     return hasKeys;
 }
 
-bool DbAdaptListToModel(CDbEnum& a_enum, const DbRules& a_rules)
+bool DbAdaptListAndCheckSupport(CDbEnum& a_enum, const DbRules& a_rules)
 {
     const DbLookup2* const lookup = a_enum.GetLookupRecord();
     if (a_rules.list == DbListSource::ALL || lookup == nullptr) {
@@ -133,7 +133,7 @@ bool DbAdaptListToModel(CDbEnum& a_enum, const DbRules& a_rules)
     return a_enum.IsSupported();
 }
 
-bool DbAdaptLimitsToModel(CDbRange& a_range, const DbRules& a_rules)
+bool DbAdaptLimitsAndCheckSupport(CDbRange& a_range, const DbRules& a_rules)
 {
     const std::string name = a_rules.limitsName == nullptr ? "" : a_rules.limitsName;
     if (!name.empty() && DbGetDatabase().Config().Exists(name + "_rangemax")) {
@@ -197,13 +197,13 @@ void DbApplyAccessRules(CDbDatum& a_setting, const DbRules& a_rules)
 static void ApplyValueRules(CDbDatum& a_setting, const DbRules& a_rules, const CDbDatum& a_changed)
 {
     for (const DbValueRule& follow : a_rules.valueRules) {
-        if (follow.change.id == a_changed.GetId() && follow.change.Matches(a_changed) &&
+        if (follow.change.id == a_changed.GetId() && follow.change.MatchesIdAndValueOf(a_changed) &&
             IncludesCamera(follow.change.cameraScope, a_setting.GetBin(), a_changed.GetBin()) &&
             follow.condition.IsTrueFor(a_setting)) {
             if (follow.reason != nullptr) {
                 OS_LOG_DEBUG("%s", follow.reason);
             }
-            const bool isItsValue = follow.newValue == g_dbValueOfOther;
+            const bool isItsValue = follow.newValue == g_dbChangedValue;
             if (!isItsValue || &a_changed.GetBaseWindowObject() != &a_setting) {
                 StoreNearestAllowedValue(
                     a_setting, isItsValue ? a_changed.GetCurrentLongNoCallback() : follow.newValue);

@@ -57,7 +57,7 @@ struct DbCondition {
     // condition. If a_ruleOwner is a machine setting, one matching camera is enough.
     bool IsTrueFor(const CDbDatum& a_ruleOwner) const;
     // Returns true if a_setting is the setting of this condition and has a matching value.
-    bool Matches(const CDbDatum& a_setting) const;
+    bool MatchesIdAndValueOf(const CDbDatum& a_setting) const;
 };
 
 // Creates a condition: a setting has one of the given values, as in
@@ -118,13 +118,13 @@ inline constexpr DbCondition g_dbIsFramed =
        DB_ID_CROPPINGMODE_ENUM_CONTINUOUS, DB_ID_CROPPINGMODE_ENUM_PHOTOINROI);
 
 // A condition: the edges of images are filled automatically.
-inline constexpr DbCondition g_dbIsEdgeFound =
+inline constexpr DbCondition g_dbIsEdgeFilled =
     Is(DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATIC, DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATICWITHTEAR);
 
 // Returns true if settings are reacting to a change of the cropping mode for the camera of
 // a_cameraSetting. A change to or from the mode for long paper counts for all cameras.
-bool DbIsCroppingModeChanging(const CDbDatum& a_cameraSetting);
-inline constexpr DbCondition g_dbIsCroppingModeChanging = If(DbIsCroppingModeChanging);
+bool DbIsReactingToCroppingMode(const CDbDatum& a_cameraSetting);
+inline constexpr DbCondition g_dbIsReactingToCroppingMode = If(DbIsReactingToCroppingMode);
 
 // ---- Entries of a row
 
@@ -146,7 +146,7 @@ constexpr DbAccessRule Unless(const DbCondition& a_condition,
 }
 
 // Special value for DbValueRule::newValue: the new value of the setting that has changed.
-inline constexpr int g_dbValueOfOther = INT_MIN + 1;
+inline constexpr int g_dbChangedValue = INT_MIN + 1;
 // Special value for DbValueRule::newValue: the default value of the setting that has the rule.
 inline constexpr int g_dbDefaultValue = INT_MIN + 2;
 // A rule that sets the value of a setting in reaction to a change, mostly of another setting. If a
@@ -221,9 +221,9 @@ struct DbRules {
 
 // Apply the parts of a row that depend on the model: the keys, the list of values, and the limits.
 // Return false if the model doesn't support the setting.
-bool DbCheckRequiredKeys(CDbDatum& a_setting, const DbRules& a_rules);
-bool DbAdaptListToModel(CDbEnum& a_enum, const DbRules& a_rules);
-bool DbAdaptLimitsToModel(CDbRange& a_range, const DbRules& a_rules);
+bool DbAdaptAccessAndCheckSupport(CDbDatum& a_setting, const DbRules& a_rules);
+bool DbAdaptListAndCheckSupport(CDbEnum& a_enum, const DbRules& a_rules);
+bool DbAdaptLimitsAndCheckSupport(CDbRange& a_range, const DbRules& a_rules);
 // Do the work of FixAccess, ReactToChange, GetTriggerSettings, ReactsToAccessChanges and
 // ReactsToSettingOfCamera (see CDbDatum) for a setting with a row.
 void DbApplyAccessRules(CDbDatum& a_setting, const DbRules& a_rules);
@@ -245,11 +245,11 @@ public:
 
     void FixDefault() override
     {
-        bool isSupported = DbCheckRequiredKeys(*this, m_rules);
+        bool isSupported = DbAdaptAccessAndCheckSupport(*this, m_rules);
         if constexpr (std::is_base_of_v<CDbEnum, Base>) {
-            isSupported = isSupported && DbAdaptListToModel(*this, m_rules);
+            isSupported = isSupported && DbAdaptListAndCheckSupport(*this, m_rules);
         } else if constexpr (std::is_base_of_v<CDbRange, Base>) {
-            isSupported = isSupported && DbAdaptLimitsToModel(*this, m_rules);
+            isSupported = isSupported && DbAdaptLimitsAndCheckSupport(*this, m_rules);
         }
         const bool hasRule = m_rules.requiredKeys.size() + m_rules.alternativeKeys.size() != 0 ||
                              m_rules.list != DbListSource::ALL || m_rules.access != nullptr;
@@ -294,7 +294,7 @@ private:
 
 // For DbHasTriggers: returns the class that defines a member function.
 template <class Function, class Class>
-Class* DbDeduceClass(Function Class::*);
+Class* DbDeduceClassOfMember(Function Class::*);
 // Returns false if the class T overrides ReactToChange, but names no settings to which it reacts.
 // It can name them in GetTriggerSettings or in its row.
 template <class T, class Base>
@@ -304,17 +304,17 @@ constexpr bool DbHasTriggers(const DbRules& a_rules = {})
         using Owner = std::remove_pointer_t<decltype(a_owner)>;
         return !std::is_same_v<Owner, CDbDatum> && !std::is_same_v<Owner, CDbRuleBased<Base>>;
     };
-    return !isOwn(decltype(DbDeduceClass(&T::ReactToChange)){}) ||
-           isOwn(decltype(DbDeduceClass(&T::GetTriggerSettings)){}) ||
+    return !isOwn(decltype(DbDeduceClassOfMember(&T::ReactToChange)){}) ||
+           isOwn(decltype(DbDeduceClassOfMember(&T::GetTriggerSettings)){}) ||
            a_rules.accessRules.size() + a_rules.valueRules.size() + a_rules.triggers.size() != 0;
 }
 
 // Returns true if the base class of a setting supports all rules in its row.
-template <class Base>
-constexpr bool DbAreRulesValid(const DbRules& a_rules)
+template <class SettingClass>
+constexpr bool DbDoRulesFitClass(const DbRules& a_rules)
 {
-    const bool isList = std::is_base_of_v<CDbEnum, Base>;
-    const bool isRange = std::is_base_of_v<CDbRange, Base>;
+    const bool isList = std::is_base_of_v<CDbEnum, SettingClass>;
+    const bool isRange = std::is_base_of_v<CDbRange, SettingClass>;
     const bool wantsRange = a_rules.limitsName != nullptr || a_rules.isLimitedBySheet ||
                             a_rules.upperBoundSetting != DB_ID_UNDEFINED ||
                             a_rules.lowerBoundSetting != DB_ID_UNDEFINED;
@@ -329,7 +329,7 @@ constexpr bool DbAreRulesValid(const DbRules& a_rules)
     }
 #define DB_ROW(a_name, ...)                                                                        \
     static constexpr DbRules s_rules##a_name = __VA_ARGS__;                                        \
-    static_assert(DbAreRulesValid<DbBase<DB_ID_##a_name>::Type>(s_rules##a_name),                  \
+    static_assert(DbDoRulesFitClass<DbBase<DB_ID_##a_name>::Type>(s_rules##a_name),                \
                   "it has no such list or limits");
 
 // Each setting is defined with one of these macros:

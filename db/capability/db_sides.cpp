@@ -31,7 +31,8 @@ public:
             }
         } else if (a_changed.GetId() == DB_ID_PAPERSOURCE) {
             // A flatbed only scans the front.
-            const bool isFlatbed = Is(DB_ID_PAPERSOURCE_ENUM_FLATBED).Matches(a_changed);
+            const bool isFlatbed =
+                Is(DB_ID_PAPERSOURCE_ENUM_FLATBED).MatchesIdAndValueOf(a_changed);
             const bool wasFlatbed = GetCurrentItemCount() == 1;
             SetCurrentList(isFlatbed ? std::vector<int>{FRONT} : DefaultList());
             if (wasFlatbed && !isFlatbed) {

@@ -63,7 +63,8 @@ private:
 };
 DB_CLASS(SUPPORTEDSIZES,
          {.accessRules = {Unless(If([](const CDbDatum&) {
-                                     return g_dbIsFramed.Matches(*DbGetSetting(DB_ID_CROPPINGMODE));
+                                     return g_dbIsFramed.MatchesIdAndValueOf(
+                                         *DbGetSetting(DB_ID_CROPPINGMODE));
                                  }),
                                  DB_ACCESS_READWRITEDISABLED)},
           .triggers = {DB_ID_CROPPINGMODE, DB_ID_FRAMEHEIGHT, DB_ID_FRAMEWIDTH, DB_ID_FRAMEXOFFSET,
@@ -78,7 +79,7 @@ public:
 
     void FixDefault() override
     {
-        if (!DbCheckRequiredKeys(*this, {.requiredKeys = {"snaptosize"}})) {
+        if (!DbAdaptAccessAndCheckSupport(*this, {.requiredKeys = {"snaptosize"}})) {
             return;
         }
         SetSelectionList(true);

@@ -62,7 +62,7 @@ public:
     using CDbRuleBased::MakeXml;
     void MakeXml(const char* a_text, EDBDEVICEDATA a_devices) override
     {
-        AddXmlElement(a_text, a_devices);
+        AddElementToSetupTask(a_text, a_devices);
     }
 };
 using CSTAMPBORDERCOLORHEX = CDbHexColor;

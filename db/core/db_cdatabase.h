@@ -88,7 +88,7 @@ public:
     // The options of the simulator: those that users have selected, and those that the device
     // library offers.
     DbSimulatorOptions* GetSimulatorOptions() { return &m_simulatorOptions; }
-    DbSimulatorOptions* GetAvailableSimulatorOptions() { return &m_availableSimulatorOptions; }
+    DbSimulatorOptions* GetSupportedSimulatorOptions() { return &m_supportedSimulatorOptions; }
 
     // Defined in db_cdatabasefind.cpp.
 
@@ -115,7 +115,7 @@ public:
     DbLookup2* LookupEdbid(int a_id);
     DbLookup2* LookupLexicon(const char* a_keyword);
     DbLookup2* LookupDriverLexicon(const char* a_keyword);
-    CDbLookup* GetDbLookup() { return m_lookup.get(); }
+    CDbLookup* GetSettingLookup() { return m_lookup.get(); }
     void LookupDump(const char* a_fileName); // see CDbLookup::Dump
     // Registers a callback that exchanges the value of a setting with the device (see
     // CDbDatum::RegisterCallback). Does nothing if the model doesn't support the setting.
@@ -392,12 +392,12 @@ public:
     // Returns the value that is sent to the device for a_frame, which is a setting of the frame
     // such as its width. The frame is cut to the sheet.
     int GetAdjustedFrame(CDbDatum* a_frame);
-    // Returns the largest distance from the top of the sheet to the bottom of a frame. a_changed is
+    // Returns the largest distance from the top of the sheet to the bottom of a frame. a_setting is
     // the setting that needs this distance, such as PAGESIZELIMIT.
     //
     // For SUPPORTEDSIZES and WINDOWSIZE, returns the height of the largest selected paper size
     // instead.
-    int GetHeightMax(CDbDatum* a_changed);
+    int GetHeightMax(CDbDatum* a_setting);
     // Returns true if the cropping mode a_croppingMode uses the frames of the cameras (see
     // CDbFrame).
     static bool IsCroppingBoxAllow(int a_croppingMode);
@@ -459,7 +459,7 @@ private:
     DbEcdoCustomSettings m_ecdoCustomSettings;
     DbDebugSettings m_debugSettings;
     DbSimulatorOptions m_simulatorOptions;
-    DbSimulatorOptions m_availableSimulatorOptions;
+    DbSimulatorOptions m_supportedSimulatorOptions;
 };
 
 // Selects the feeder or the flatbed while this object exists. Settings then write the values for

@@ -137,12 +137,12 @@ static constexpr Rule s_rules[] = {
     {DB_ID_INDEXINGDOCUMENT, GetDocumentIndexAccess},
     {DB_ID_INDEXINGPRINTONPATCH, GetSheetIndexAccess},
     {DB_ID_INDEXINGSHEET, GetSheetIndexAccess, DbAdaptSheetIndex},
-    {DB_ID_LEVELTOFOLLOW1, GetAccessForImageAddresses, DbAdaptLevelToFollow, s_withoutValidation,
-     DB_ID_LEVELTOFOLLOW3},
+    {DB_ID_LEVELTOFOLLOW1, GetAccessForImageAddresses, DbAdaptAddressLevelToFollow,
+     s_withoutValidation, DB_ID_LEVELTOFOLLOW3},
     {DB_ID_PATCHCODEDETECTIONENABLED, GetPatchSettingAccess, DbAdaptPatchDetection},
     {DB_ID_PATCHFEATURE1, GetPatchSettingAccess, nullptr, ReactionPause::NEVER,
      DB_ID_PATCHTRANSFER},
-    {DB_ID_PRINTERWRITESEQUENCESTRING, GetCurrentAccess, DbAdaptPrintedCodes,
+    {DB_ID_PRINTERWRITESEQUENCESTRING, GetCurrentAccess, DbAdaptImprinterAddressCodes,
      ReactionPause::FOR_PROFILES},
 };
 
@@ -283,11 +283,11 @@ void CDbIa::RecordCurrentAddress() { m_lastScannerAddress = DbGetMachineText(DB_
 bool CDbIa::AcceptsScannerAddress(const char* a_scannerAddress)
 {
     const std::string known =
-        DbNormalizeScannerAddress(std::exchange(m_lastScannerAddress, a_scannerAddress));
+        DbTrimImageAddressFromScanner(std::exchange(m_lastScannerAddress, a_scannerAddress));
     // The result is false if the address in the database has been changed, but not sent to the
     // scanner yet.
-    return known == DbNormalizeScannerAddress(DbGetMachineText(DB_ID_IMAGEADDRESS)) &&
-           known != DbNormalizeScannerAddress(m_lastScannerAddress);
+    return known == DbTrimImageAddressFromScanner(DbGetMachineText(DB_ID_IMAGEADDRESS)) &&
+           known != DbTrimImageAddressFromScanner(m_lastScannerAddress);
 }
 
 // Sends a_value if documents are indexed by image addresses and patch sheets are detected.

@@ -121,7 +121,7 @@ void DbAdaptBatchStart(CDbDatum& a_batchStart, const CDbDatum& a_changed)
     }
 }
 
-void DbAdaptLevelToFollow(CDbDatum& a_levelToFollow, const CDbDatum& a_changed)
+void DbAdaptAddressLevelToFollow(CDbDatum& a_levelToFollow, const CDbDatum& a_changed)
 {
     if (FindNewTemplate(a_changed) != nullptr) {
         a_levelToFollow.StoreValue(DB_ID_LEVELTOFOLLOW1_ENUM_LEVEL1);
@@ -132,7 +132,7 @@ void DbAdaptLevelToFollow(CDbDatum& a_levelToFollow, const CDbDatum& a_changed)
     }
 }
 
-std::string DbNormalizeScannerAddress(std::string_view a_address)
+std::string DbTrimImageAddressFromScanner(std::string_view a_address)
 {
     constexpr size_t maxLength = 47;
     std::string address;
@@ -167,7 +167,7 @@ void DbAdaptImageAddress(CDbDatum& a_imageAddress, const CDbDatum& a_changed)
                DbGetDatabase().GetDbIa()->AcceptsScannerAddress(
                    a_changed.GetCurrentStringNoCallback())) {
         const std::string address =
-            DbNormalizeScannerAddress(a_changed.GetCurrentStringNoCallback());
+            DbTrimImageAddressFromScanner(a_changed.GetCurrentStringNoCallback());
         StoreString(a_imageAddress, address.c_str());
         OS_LOG_DEBUG("Set DB_ID_IMAGEADDRESS based on scanner's IA: %s", address.c_str());
         // The first address from the scanner isn't a change by the user, so it is also stored as
@@ -240,7 +240,7 @@ static bool IsAddressFieldUsed(int a_fieldId)
 
 // The printed text may contain the codes A to D for fields that the image address no longer has.
 // The text is then cleared.
-void DbAdaptPrintedCodes(CDbDatum& a_printedCodes, const CDbDatum& a_changed)
+void DbAdaptImprinterAddressCodes(CDbDatum& a_printedCodes, const CDbDatum& a_changed)
 {
     const std::string_view codes = a_printedCodes.GetCurrentStringNoCallback();
     const bool isAsked = a_changed.GetId() == DB_ID_IMAGEADDRESSTEMPLATES ||

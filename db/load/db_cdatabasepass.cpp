@@ -73,7 +73,7 @@ void CDatabase::FixAccessAll()
 static void FixDefault(CDbDatum& a_setting)
 {
     a_setting.FixDefault();
-    a_setting.StoreAsProfileValue();
+    a_setting.RememberAsProfileValue();
     const int value = a_setting.GetId() == DB_ID_CAMERAENABLE
                           ? int{DB_ID_CAMERAENABLE_ENUM_FALSE}
                           : a_setting.GetCurrentLongNoCallback();

@@ -236,7 +236,7 @@ const char* CDbConfig::EnumGetNext(std::string_view a_listName, std::string_view
                : GetListMemberName(std::next(place), {a_listName, a_device, s_member});
 }
 
-bool CDbConfig::MayExcludeValues(std::string_view a_settingKeyword) const
+bool CDbConfig::MightExcludeValuesOf(std::string_view a_settingKeyword) const
 {
     const OsGuard guard(g_dbLock);
     const Key key("app_", DB_CONFIGTARGET_COMMON, a_settingKeyword);

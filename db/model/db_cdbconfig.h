@@ -74,7 +74,7 @@ public:
     // Returns true if the model or the front end may exclude values of a setting (see
     // CDbEnum::FixDefault). a_settingKeyword is its keyword in commands. This fast check also finds
     // excluded values of other settings whose keyword begins with a_settingKeyword.
-    bool MayExcludeValues(std::string_view a_settingKeyword) const;
+    bool MightExcludeValuesOf(std::string_view a_settingKeyword) const;
 
     // Return or set a limit of a range. a_rangeName is the name of the range. If a limit isn't set,
     // an error is logged, and the result is 0.
@@ -156,9 +156,9 @@ private:
         OS_REQUIRES(g_dbLock);
 
     bool MergeModelDescription(const std::string& a_modelName) OS_REQUIRES(g_dbLock);
-    bool MergeDescriptionOfConnectedModel(const char* a_model) OS_REQUIRES(g_dbLock);
+    bool MergeDescriptionOfConnectedModel(const char* a_modelIfKnown) OS_REQUIRES(g_dbLock);
     bool MergeStoredInquiries(bool a_isDeviceOnline) OS_REQUIRES(g_dbLock);
-    bool SetMaxSheetSize(const std::string& a_rangeName);
+    bool SetMaxFromBothDevices(const std::string& a_rangeName);
     void AddDerivedKeys();
 
     Entries m_entries OS_GUARDED_BY(g_dbLock);

@@ -69,7 +69,7 @@ bool CDbConfig::ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
             return false;
         }
         if (!MergeDescriptionOfConnectedModel(a_model) || !MergeStoredInquiries(a_isDeviceOnline) ||
-            !SetMaxSheetSize("sheetheight") || !SetMaxSheetSize("sheetwidth") ||
+            !SetMaxFromBothDevices("sheetheight") || !SetMaxFromBothDevices("sheetwidth") ||
             (a_sorterReceiver && !m_feederInquiries.device.empty() &&
              !a_sorterReceiver(m_feederInquiries.device.c_str()))) {
             return false;
@@ -84,9 +84,9 @@ bool CDbConfig::ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
     return true;
 }
 
-bool CDbConfig::MergeDescriptionOfConnectedModel(const char* a_model)
+bool CDbConfig::MergeDescriptionOfConnectedModel(const char* a_modelIfKnown)
 {
-    const char* model = a_model;
+    const char* model = a_modelIfKnown;
     if (model == nullptr) {
         model = GetString("model", m_feederInquiries.device.empty() ? DB_CONFIGTARGET_FLATBED
                                                                     : DB_CONFIGTARGET_ADF);
@@ -130,7 +130,7 @@ bool CDbConfig::MergeStoredInquiries(bool a_isDeviceOnline)
 
 // Sets the maximum width or height of the model's sheets: the maximum of the feeder or that of the
 // flatbed, whichever is larger.
-bool CDbConfig::SetMaxSheetSize(const std::string& a_rangeName)
+bool CDbConfig::SetMaxFromBothDevices(const std::string& a_rangeName)
 {
     bool isKnown = false;
     uint64_t largest = 0;

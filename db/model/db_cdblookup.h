@@ -30,7 +30,7 @@ struct DbLookup2 {
     const char* label = "";         // for users, in their language
     std::vector<DbValueNames> values = {};
 
-    bool IsInGroup(unsigned a_groups) const { return (group & a_groups) != 0; }
+    bool IsInAnyGroup(unsigned a_groups) const { return (group & a_groups) != 0; }
 };
 
 class CDbLookup {

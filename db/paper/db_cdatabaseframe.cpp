@@ -169,7 +169,7 @@ int DbGetMaxSheetLength()
 
 // While a profile is being loaded, this function is called for all windows. So it must be fast, and
 // reads the table of setting objects directly.
-int DbGetFrameValueWithinSheet(const CDbDatum& a_frameSetting, int a_sheetLength)
+int DbClampFrameValueToSheet(const CDbDatum& a_frameSetting, int a_sheetLength)
 {
     const OsGuard guard(g_dbLock);
     const auto read = [&](EDBID a_id) {
@@ -200,7 +200,7 @@ void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_canOn
     maxSheetLength = std::min(maxSheetLength, range.GetDefaultLimits().max);
 
     const bool isFrame = range.GetId() == DB_ID_FRAMEHEIGHT || range.GetId() == DB_ID_FRAMEYOFFSET;
-    const int value = isFrame ? DbGetFrameValueWithinSheet(range, maxSheetLength)
+    const int value = isFrame ? DbClampFrameValueToSheet(range, maxSheetLength)
                               : std::min(range.GetCurrentLong(), maxSheetLength);
     // If the sheet is shorter than the minimum of the range, this fails and is logged.
     std::ignore = range.SetCurrent(std::max(value, range.GetMin()), range.GetMin(), maxSheetLength,
@@ -309,9 +309,9 @@ int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
     return a_frame->GetCurrentLong();
 }
 
-int CDatabase::GetHeightMax(CDbDatum* a_changed)
+int CDatabase::GetHeightMax(CDbDatum* a_setting)
 {
-    if (a_changed == nullptr) {
+    if (a_setting == nullptr) {
         return 0;
     }
     const OsGuard guard(g_dbLock);
@@ -321,7 +321,7 @@ int CDatabase::GetHeightMax(CDbDatum* a_changed)
                 a_paperSize, true, DbGetSetting(DB_ID_PHYSICALWIDTH).GetNumber(),
                 DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST).GetNumber(), DB_ID_FRAMEHEIGHT);
         };
-        switch (a_changed->GetId()) {
+        switch (a_setting->GetId()) {
         case DB_ID_AUTOCOLORCONTENT:
         case DB_ID_CAMERAENABLE:
         case DB_ID_CROPPINGMODE:
@@ -333,7 +333,7 @@ int CDatabase::GetHeightMax(CDbDatum* a_changed)
             return DbGetSetting(DB_ID_FRAMEYOFFSET, a_bin, a_window).GetNumber() +
                    DbGetSetting(DB_ID_FRAMEHEIGHT, a_bin, a_window).GetNumber();
         case DB_ID_SUPPORTEDSIZES:
-            return heightOf(a_changed->GetCurrentLong());
+            return heightOf(a_setting->GetCurrentLong());
         case DB_ID_WINDOWSIZE:
             return heightOf(DbGetSetting(DB_ID_WINDOWSIZE, a_bin, a_window).GetNumber());
         default:
@@ -403,7 +403,7 @@ int CDatabase::GetCroppingForPreview(int a_croppingMode)
     }
 }
 
-bool DbIsPreviewOfWholeSheet(int a_bin)
+bool DbDoesPreviewShowWholeSheet(int a_bin)
 {
     const OsGuard guard(g_dbLock);
     return DbIsPreviewModeOn() && DbGetDatabase().GetCroppingForPreview(

@@ -23,7 +23,7 @@ inline constexpr DbSourcePair g_dbSourcePairs[] = {
 };
 // Returns the feeder in a paper source that also contains the flatbed. Returns all other paper
 // sources unchanged.
-constexpr int DbGetFeederOfSource(int a_paperSource)
+constexpr int DbGetFeederOfPaperSource(int a_paperSource)
 {
     for (const auto& [feeder, withFlatbed] : g_dbSourcePairs) {
         if (withFlatbed == a_paperSource) {
@@ -49,7 +49,7 @@ int DbGetMaxSheetLength();
 // this length. a_frameSetting is the height or the vertical offset of the frame.
 //
 // The height is only reduced if the frame is longer than the sheet.
-int DbGetFrameValueWithinSheet(const CDbDatum& a_frameSetting, int a_sheetLength);
+int DbClampFrameValueToSheet(const CDbDatum& a_frameSetting, int a_sheetLength);
 
 // Moves frames with a paper size after a change of the paper source. Paper lies in the middle of a
 // feeder, but in the corner of a flatbed.
@@ -59,4 +59,4 @@ void DbAdaptFramesToPaperSource(int a_oldPaperSource, int a_newPaperSource);
 void DbAdaptFramesToModel();
 
 // Returns true if a preview shows the whole sheet instead of the camera's frame.
-bool DbIsPreviewOfWholeSheet(int a_bin);
+bool DbDoesPreviewShowWholeSheet(int a_bin);

@@ -56,7 +56,7 @@ bool CDatabase::KeepStampingPreviewImageRear()
 static constexpr char s_document = 'E';
 static constexpr char s_sheet = 'F';
 static constexpr char s_nothing = 'Z';
-static constexpr std::string_view s_both = "E F"; // the codes for the document and the sheet
+static constexpr std::string_view s_bothIndexes = "E F"; // the codes for the document and the sheet
 
 static std::string PadCodes(std::string_view a_codes, size_t a_length)
 {
@@ -69,7 +69,7 @@ static std::string PadCodes(std::string_view a_codes, size_t a_length)
 static bool HasOnlyIndexCodes(const std::string& a_codes)
 {
     return std::ranges::any_of(
-        std::initializer_list<std::string_view>{"", "E", s_both},
+        std::initializer_list<std::string_view>{"", "E", s_bothIndexes},
         [&](std::string_view a_shape) { return a_codes == PadCodes(a_shape, a_codes.size()); });
 }
 
@@ -80,9 +80,9 @@ static std::string RemoveCodes(std::string a_codes, std::string_view a_removed)
     return PadCodes(a_codes, length);
 }
 
-// Replaces a_replacedCode with s_both, at all positions or only at the first one. Removes codes
-// that print nothing, so that the length remains the same. If this isn't possible, returns only
-// s_both.
+// Replaces a_replacedCode with s_bothIndexes, at all positions or only at the first one. Removes
+// codes that print nothing, so that the length remains the same. If this isn't possible, returns
+// only s_bothIndexes.
 static std::string ReplaceCodeByBothIndexes(const std::string& a_codes, char a_replacedCode,
                                             bool a_isFirstOnly)
 {
@@ -90,7 +90,7 @@ static std::string ReplaceCodeByBothIndexes(const std::string& a_codes, char a_r
     bool isDone = false;
     for (const char code : a_codes) {
         const bool isReplaced = code == a_replacedCode && !(isDone && a_isFirstOnly);
-        codes += isReplaced ? s_both : std::string_view(&code, 1);
+        codes += isReplaced ? s_bothIndexes : std::string_view(&code, 1);
         isDone = isDone || isReplaced;
     }
     while (isDone && codes.size() > a_codes.size()) {
@@ -98,7 +98,7 @@ static std::string ReplaceCodeByBothIndexes(const std::string& a_codes, char a_r
         isDone = last != codes.npos;
         codes.erase(isDone ? last : 0, 1);
     }
-    return isDone ? codes : PadCodes(s_both, a_codes.size());
+    return isDone ? codes : PadCodes(s_bothIndexes, a_codes.size());
 }
 
 static std::string AdaptCodesToIndexingFormat(const std::string& a_codes, int a_indexingFormat)
@@ -128,7 +128,7 @@ static std::string AdaptCodesToIndexingFormat(const std::string& a_codes, int a_
         return codes;
     }
     case DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE:
-        return isOnlyIndex               ? PadCodes(s_both, a_codes.size())
+        return isOnlyIndex               ? PadCodes(s_bothIndexes, a_codes.size())
                : hasDocument && hasSheet ? a_codes
                : hasDocument             ? ReplaceCodeByBothIndexes(a_codes, s_document, false)
                : hasSheet                ? ReplaceCodeByBothIndexes(a_codes, s_sheet, false)

@@ -127,7 +127,7 @@ bool CDbStamps::RecordFileAndCheckExists(const std::string& a_path)
     return static_cast<bool>(state);
 }
 
-bool CDbStamps::AreGraphicsUnchanged() const
+bool CDbStamps::AreGraphicsUnchangedSinceListing() const
 {
     return m_areChangesDetectable &&
            std::ranges::all_of(m_fileSnapshots, [](const FileSnapshot& a_seen) {
@@ -171,7 +171,7 @@ int CDbStamps::CountFolderContents()
     if (!CanStamp()) {
         return 0;
     }
-    if (!AreGraphicsUnchanged()) {
+    if (!AreGraphicsUnchangedSinceListing()) {
         ListGraphicPaths();
     }
     return m_graphicCount;
@@ -196,7 +196,7 @@ void CDbStamps::BuildListFromFolderContents(CDbEnum* a_setting)
     a_setting->DeleteAllDefaultItems();
     record->values = {{}, {}}; // 0 and 1 stand for no graphic
     for (const std::string& path : ListGraphicPaths()) {
-        const char* const text = DbGetDatabase().GetDbLookup()->StoreString(path);
+        const char* const text = DbGetDatabase().GetSettingLookup()->StoreString(path);
         const int value = static_cast<int>(record->values.size());
         record->values.push_back({.name = text, .value = value, .lexicon = text});
         a_setting->AddDefaultItem(value);

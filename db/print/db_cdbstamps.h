@@ -46,7 +46,7 @@ private:
     // Records the state of a file or folder in m_fileSnapshots. Returns true if it exists.
     bool RecordFileAndCheckExists(const std::string& a_path);
     // Returns true if no file or folder has changed since ListGraphicPaths() was last called.
-    bool AreGraphicsUnchanged() const;
+    bool AreGraphicsUnchangedSinceListing() const;
 
     // The files and folders that ListGraphicPaths() has read, and the number of graphics that it
     // has found. CountFolderContents() doesn't read them again until one of them changes.

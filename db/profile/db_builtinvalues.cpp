@@ -195,7 +195,7 @@ EDBSTS DbLoadBuiltInValues(std::string_view a_xml, CDbProfileItem* a_profile)
 // windows and counters.
 static bool IsProfileOrSessionSetting(const CDbDatum& a_setting)
 {
-    return DbIsInGroup(a_setting, g_dbProfileGroups | DB_GROUP_SESSION);
+    return DbIsInAnyGroup(a_setting, g_dbProfileGroups | DB_GROUP_SESSION);
 }
 
 // Returns true for settings that keep their values when another profile is selected.

@@ -112,5 +112,5 @@ const DbLookup2* CDbProfileDocument::FindSetting(const OsXmlAtom& a_element) con
         OS_LOG_SEVERE("missing id...");
         return nullptr;
     }
-    return DbGetDatabase().GetDbLookup()->FindDriverLexicon(m_document.Data(*word));
+    return DbGetDatabase().GetSettingLookup()->FindDriverLexicon(m_document.Data(*word));
 }

@@ -22,7 +22,7 @@ public:
     bool ReadHeader(const std::string& a_path);
     // Returns the XML text that Read or ReadHeader has created from an INI file, or an empty string
     // if the file wasn't an INI file.
-    const std::string& GetConvertedXml() const { return m_convertedXml; }
+    const std::string& GetXmlConvertedFromIni() const { return m_convertedXml; }
 
     // Returns the header, or null if the header isn't the first element.
     const OsXmlAtom* Header() const;

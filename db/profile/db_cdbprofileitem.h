@@ -59,7 +59,7 @@ struct CDbProfileItem {
 
     bool IsBuiltIn() const { return file.empty(); }
     // Returns true if this is a user's copy of an installed profile.
-    bool IsCopyOfInstalled() const { return isInUserFolder && isInstalled; }
+    bool IsCopyOfInstalledProfile() const { return isInUserFolder && isInstalled; }
     // Sets isHidden. The built-in profile and its copies always stay hidden if the installation is
     // configured so (DB_PROFILECONFIG_HIDEDEFAULT).
     void SetHidden(bool a_isHidden);

@@ -59,7 +59,7 @@ void CDbProfileList::LoadProfileFiles()
 {
     m_profiles.resize(1);
     GetBuiltInProfile().SetHidden(false);
-    OsRestoreFolderAfterCrash(m_folders.user);
+    OsUndoInterruptedFolderReplacement(m_folders.user);
     PreventCopyOfOldProfiles(m_folders.user);
     m_sharedSettings.Load(m_folders.user);
     LoadFolder(m_folders.installed, false);
@@ -135,12 +135,12 @@ CDbProfileItem* CDbProfileList::LoadFile(const std::string& a_path, bool a_isInU
     if (!m_document.ReadHeader(a_path)) {
         return nullptr;
     }
-    if (!m_document.GetConvertedXml().empty()) {
+    if (!m_document.GetXmlConvertedFromIni().empty()) {
         if (!a_isInUserFolder) {
             OS_LOG_SEVERE("profile: not a standard profile...<%s>", a_path.c_str());
             return nullptr;
         }
-        ReplaceIniFileByXml(a_path, m_document.GetConvertedXml());
+        ReplaceIniFileByXml(a_path, m_document.GetXmlConvertedFromIni());
     }
     Profile profile = OS_NEED(CDbProfileItem);
     profile->file = a_path;
@@ -204,8 +204,8 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_name)
         return DB_STS_FAILED;
     }
     if (*OsStrOrDefault(a_name) == '\0') {
-        return SelectWithFallback(m_current->isUnsupported ? *FindFirstVisibleProfile()
-                                                           : *m_current);
+        return SelectProfileOrBuiltIn(m_current->isUnsupported ? *FindFirstVisibleProfile()
+                                                               : *m_current);
     }
     CDbProfileItem* const profile = FindVisibleProfile(a_name);
     if (profile == nullptr) {
@@ -231,14 +231,14 @@ EDBSTS CDbProfileList::Select(CDbProfileItem& a_profile)
     ApplyProfileAndGetChanges(g_dbProfileSave, !a_profile.IsBuiltIn());
     UpdateAfterProfileChange();
     // Rules may have changed some values of the profile. These don't count as changes by the user.
-    DbMarkSettingsAsUnmodified();
+    DbMarkSettingsAsMatchingProfile();
     m_hasFileValues = false;
     return DB_STS_SUCCESS;
 }
 
 // Call this function after changes of the list or the settings, so that the settings match a
 // profile again.
-EDBSTS CDbProfileList::SelectWithFallback(CDbProfileItem& a_profile)
+EDBSTS CDbProfileList::SelectProfileOrBuiltIn(CDbProfileItem& a_profile)
 {
     const EDBSTS status = Select(a_profile);
     if (status != DB_STS_SUCCESS) {
@@ -277,13 +277,13 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_groupName, const char* a_path, i
     }
     if (!group.isAppliedOnTop || std::ranges::any_of(changed, AffectsImagesDifferent)) {
         const int current = DbGetDatabase().GetWindowBin();
-        if (!DbIsCameraOnForPaperSource(DbGetWindow(current), DbGetBin(current))) {
+        if (!DbIsCameraOnAndInPaperSource(DbGetWindow(current), DbGetBin(current))) {
             std::ignore = DbGetDatabase().SetCurrentWindowBin(); // logs failures
         }
         DbGetDatabase().FixImagesDifferent(true);
     }
     if (!group.isAppliedOnTop) {
-        DbMarkSettingsAsUnmodified();
+        DbMarkSettingsAsMatchingProfile();
     }
     return DB_STS_SUCCESS;
 }
@@ -312,7 +312,7 @@ std::vector<CDbDatum*> CDbProfileList::ApplyProfileAndGetChanges(const DbProfile
         }
     }
     m_sharedSettings.Apply(shared);
-    DbMarkValueListsAsUnmodified();
+    DbMarkValueListsAsMatchingProfile();
     DbRunRulesForProfileValues(taken, a_group.isAppliedOnTop);
     return taken.changed;
 }
@@ -327,7 +327,7 @@ EDBSTS CDbProfileList::Reset(bool a_toBuiltIn)
     DbResetToBuiltInValues(true);
     DbRunRules();
     if (m_current->IsBuiltIn()) {
-        DbMarkSettingsAsUnmodified();
+        DbMarkSettingsAsMatchingProfile();
         m_hasFileValues = false;
     }
     return DB_STS_SUCCESS;
@@ -417,7 +417,7 @@ bool CDbProfileList::IsProfileModified() const
 
 // ---- Reports
 
-const char* CDbProfileList::GetProfileState(const CDbProfileItem& a_profile) const
+const char* CDbProfileList::GetProfileStateKeyword(const CDbProfileItem& a_profile) const
 {
     return &a_profile != m_current ? "normal" : IsProfileModified() ? "modified" : "current";
 }
@@ -434,14 +434,15 @@ std::string CDbProfileList::ReportProfileList()
     static constexpr size_t s_roomForEach = 2048;
     COsXmlTask report(nullptr, m_profiles.size() * s_roomForEach);
     report.StartNonTask("reportprofilelist", 1);
-    const bool isModified =
-        m_sharedSettings.HasFile() ||
-        std::ranges::any_of(m_profiles, [](const auto& a) { return a->IsCopyOfInstalled(); });
+    const bool isModified = m_sharedSettings.HasSharedValuesFile() ||
+                            std::ranges::any_of(m_profiles, [](const auto& a) {
+                                return a->IsCopyOfInstalledProfile();
+                            });
     report.AddArgument("suppliedmodified", isModified ? "true" : "false");
     for (const Profile& profile : m_profiles) {
         if (!profile->isHidden) {
             report.StartCommand("profileitem", 2);
-            profile->AddToReport(report, GetProfileState(*profile), m_folders);
+            profile->AddToReport(report, GetProfileStateKeyword(*profile), m_folders);
             report.FinalizeCommand("profileitem");
         }
     }
@@ -456,7 +457,7 @@ std::string CDbProfileList::ProfileItem(int a_depth)
     if (m_current->isHidden) {
         report.AddArgumentSafe("value", "");
     } else {
-        m_current->AddToReport(report, GetProfileState(*m_current), m_folders);
+        m_current->AddToReport(report, GetProfileStateKeyword(*m_current), m_folders);
     }
     return FinishAndGetReport(report, "profileitem");
 }
@@ -468,7 +469,7 @@ std::string CDbProfileList::ReportProfileItem(int a_depth)
     report.StartNonTask("reportprofileitem", a_depth);
     if (!m_current->isHidden) {
         report.StartCommand("profileitem", a_depth + 1);
-        m_current->AddToReport(report, GetProfileState(*m_current), m_folders);
+        m_current->AddToReport(report, GetProfileStateKeyword(*m_current), m_folders);
         report.FinalizeCommand("profileitem");
     }
     return FinishAndGetReport(report, "reportprofileitem");

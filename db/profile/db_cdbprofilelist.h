@@ -111,24 +111,27 @@ private:
     EDBSTS Select(CDbProfileItem& a_profile);
     // Selects a profile. If its file can't be read, selects the built-in profile and returns the
     // error.
-    EDBSTS SelectWithFallback(CDbProfileItem& a_profile);
+    EDBSTS SelectProfileOrBuiltIn(CDbProfileItem& a_profile);
     std::vector<CDbDatum*> ApplyProfileAndGetChanges(const DbProfileGroup& a_group,
                                                      bool a_usesProfileDocument);
     bool IsProfileModified() const;
     bool HasUnsavedChanges() const { return m_hasFileValues || IsProfileModified(); }
-    const char* GetProfileState(const CDbProfileItem& a_profile) const;
+    const char* GetProfileStateKeyword(const CDbProfileItem& a_profile) const;
 
     // Defined in db_cdbprofilelistchange.cpp.
     bool HasAppliedProfile() const; // false until a profile has been selected after Load
-    EDBSTS CheckListChangeAllowed(const char* a_operationName, bool a_writesSettings) const;
-    EDBSTS CheckFileChangeAllowed(const char* a_operationName, bool a_writesSettings) const;
-    bool IsNameTaken(const std::string& a_name, bool a_isRenaming) const;
-    bool IsNewGraphic(const std::string& a_graphicPath) const;
+    EDBSTS CheckProfileListChangeAllowed(const char* a_operationName,
+                                         bool a_savesCurrentSettings) const;
+    EDBSTS CheckProfileFileChangeAllowed(const char* a_operationName,
+                                         bool a_savesCurrentSettings) const;
+    bool IsNameUsedByOtherProfile(const std::string& a_name, bool a_ignoresSameId) const;
+    bool DiffersFromCurrentGraphic(const std::string& a_graphicPath) const;
     bool HasOnlyChangesOfSharedSettings() const;
     EDBSTS Save();
     EDBSTS SaveChangesToInstalledProfile(const std::string& a_graphicPath);
     EDBSTS SaveAsNewProfile(const std::string& a_name, const std::string& a_graphicPath);
-    EDBSTS SaveAsCopy(const std::string& a_name, const std::string& a_graphicPath, bool a_isHidden);
+    EDBSTS SaveCopyOfInstalledProfile(const std::string& a_name, const std::string& a_graphicPath,
+                                      bool a_isHidden);
     std::string ChoosePathForCopy(const std::string& a_profileId) const;
     EDBSTS Write(CDbProfileItem& a_profile, bool a_replacesExisting);
     Profile CreateListEntry(const CDbProfileItem& a_item);

@@ -51,11 +51,11 @@ static bool CheckGraphicExists(const std::string& a_graphicPath)
 // Returns true if another profile uses a_name already, as its name or as the name that the user
 // sees. Ignores profiles that the user has deleted, but not hidden installed ones, because these
 // can be restored.
-bool CDbProfileList::IsNameTaken(const std::string& a_name, bool a_isRenaming) const
+bool CDbProfileList::IsNameUsedByOtherProfile(const std::string& a_name, bool a_ignoresSameId) const
 {
     const auto isIt = [&](const CDbProfileItem& a_profile) {
         const bool isOwn =
-            a_profile.file == m_current->file || (a_isRenaming && a_profile.id == m_current->id);
+            a_profile.file == m_current->file || (a_ignoresSameId && a_profile.id == m_current->id);
         return !isOwn && !(a_profile.isHidden && a_profile.isInUserFolder) &&
                (a_profile.name == a_name || a_profile.GetLocaleText() == a_name);
     };
@@ -114,7 +114,7 @@ EDBSTS CDbProfileList::Write(CDbProfileItem& a_profile, bool a_replacesExisting)
         const bool isTaken = status == OS_STS_ALREADYEXISTS || status == OS_STS_FILENOTFOUND;
         return isTaken ? DB_STS_ALREADYEXISTS : DB_STS_FAILED;
     }
-    DbMarkSettingsAsUnmodified();
+    DbMarkSettingsAsMatchingProfile();
     DbGetDatabase().GetDbSorter()->SaveProfile();
     m_hasFileValues = false;
     return DB_STS_SUCCESS;
@@ -190,8 +190,8 @@ std::string CDbProfileList::ChoosePathForCopy(const std::string& a_profileId) co
 
 // Saves the current settings as a copy of the current profile, which must be an installed one. The
 // copy becomes the current profile and hides the original.
-EDBSTS CDbProfileList::SaveAsCopy(const std::string& a_name, const std::string& a_graphicPath,
-                                  bool a_isHidden)
+EDBSTS CDbProfileList::SaveCopyOfInstalledProfile(const std::string& a_name,
+                                                  const std::string& a_graphicPath, bool a_isHidden)
 {
     if (m_current->isReadonly) {
         OS_LOG_ERROR("profile is readonly...%s", m_current->name.c_str());
@@ -220,14 +220,14 @@ bool CDbProfileList::HasOnlyChangesOfSharedSettings() const
     }
     DbSetting setting = DbGetDatabase().NotifyGetFirst(DB_NOTIFY_PROFILES);
     const bool isAny{setting};
-    while (setting && (CDbProfileShare::IsShared(setting->GetId()) ||
-                       !DbIsInGroup(*setting, g_dbProfileGroups))) {
+    while (setting && (CDbProfileShare::IsSharedByProfiles(setting->GetId()) ||
+                       !DbIsInAnyGroup(*setting, g_dbProfileGroups))) {
         setting = DbGetDatabase().NotifyGetNext(DB_NOTIFY_PROFILES, setting);
     }
     return isAny && !setting;
 }
 
-bool CDbProfileList::IsNewGraphic(const std::string& a_graphicPath) const
+bool CDbProfileList::DiffersFromCurrentGraphic(const std::string& a_graphicPath) const
 {
     std::error_code error; // set if a file doesn't exist, so the pictures differ
     return !a_graphicPath.empty() &&
@@ -239,19 +239,19 @@ bool CDbProfileList::IsNewGraphic(const std::string& a_graphicPath) const
 // only settings that all profiles share have changed, saves them in their own file instead.
 EDBSTS CDbProfileList::SaveChangesToInstalledProfile(const std::string& a_graphicPath)
 {
-    if (!m_current->isHidden && !IsNewGraphic(a_graphicPath)) {
+    if (!m_current->isHidden && !DiffersFromCurrentGraphic(a_graphicPath)) {
         if (!HasUnsavedChanges()) {
             return DB_STS_SUCCESS;
         }
         if (HasOnlyChangesOfSharedSettings()) {
             const EDBSTS status = m_sharedSettings.Save(GetBuiltInProfile().id);
             if (status == DB_STS_SUCCESS) {
-                DbMarkSettingsAsUnmodified();
+                DbMarkSettingsAsMatchingProfile();
             }
             return status;
         }
     }
-    return SaveAsCopy(m_current->GetLocaleText(), a_graphicPath, false);
+    return SaveCopyOfInstalledProfile(m_current->GetLocaleText(), a_graphicPath, false);
 }
 
 EDBSTS CDbProfileList::Create(const char* a_name, const char* a_graphicPath)
@@ -270,10 +270,10 @@ EDBSTS CDbProfileList::Create(const char* a_name, const char* a_graphicPath)
         return SaveChangesToInstalledProfile(graphic);
     }
     const bool isThere = isCurrent && !m_current->isHidden;
-    if (isThere && !HasUnsavedChanges() && !IsNewGraphic(graphic)) {
+    if (isThere && !HasUnsavedChanges() && !DiffersFromCurrentGraphic(graphic)) {
         return DB_STS_SUCCESS;
     }
-    if (isThere || m_current->name == name || IsNameTaken(name, false)) {
+    if (isThere || m_current->name == name || IsNameUsedByOtherProfile(name, false)) {
         OS_LOG_ERROR("Name is inuse...<%s>", name.c_str());
         return DB_STS_BADVALUE;
     }
@@ -292,19 +292,20 @@ EDBSTS CDbProfileList::Save()
 
 // ---- Other changes
 
-EDBSTS CDbProfileList::CheckListChangeAllowed(const char* a_operationName,
-                                              bool a_writesSettings) const
+EDBSTS CDbProfileList::CheckProfileListChangeAllowed(const char* a_operationName,
+                                                     bool a_savesCurrentSettings) const
 {
-    return HasAppliedProfile() ? CheckFileChangeAllowed(a_operationName, a_writesSettings)
-                               : DB_STS_NOTMODIFIABLE;
+    return HasAppliedProfile()
+               ? CheckProfileFileChangeAllowed(a_operationName, a_savesCurrentSettings)
+               : DB_STS_NOTMODIFIABLE;
 }
 
-// Like CheckListChangeAllowed, but doesn't require that a profile has been applied. Use this
+// Like CheckProfileListChangeAllowed, but doesn't require that a profile has been applied. Use this
 // function for changes that only affect files and not the list.
-EDBSTS CDbProfileList::CheckFileChangeAllowed(const char* a_operationName,
-                                              bool a_writesSettings) const
+EDBSTS CDbProfileList::CheckProfileFileChangeAllowed(const char* a_operationName,
+                                                     bool a_savesCurrentSettings) const
 {
-    if (IsProfileModified() || (m_hasFileValues && a_writesSettings)) {
+    if (IsProfileModified() || (m_hasFileValues && a_savesCurrentSettings)) {
         OS_LOG_DEBUG("%s denied, profile has been modified...", a_operationName);
         return DB_STS_NOTMODIFIABLE;
     }
@@ -318,7 +319,8 @@ EDBSTS CDbProfileList::CheckFileChangeAllowed(const char* a_operationName,
 EDBSTS CDbProfileList::Rename(const char* a_name, const char* a_graphicPath)
 {
     const OsGuard guard(g_dbLock);
-    if (const EDBSTS status = CheckListChangeAllowed("Rename", true); status != DB_STS_SUCCESS) {
+    if (const EDBSTS status = CheckProfileListChangeAllowed("Rename", true);
+        status != DB_STS_SUCCESS) {
         return status;
     }
     const std::string wanted = OsStrOrDefault(a_name);
@@ -332,13 +334,14 @@ EDBSTS CDbProfileList::Rename(const char* a_name, const char* a_graphicPath)
         return DB_STS_BADVALUE;
     }
     const std::string name = wanted.empty() ? m_current->GetLocaleText() : wanted;
-    if (!IsValidProfileName(name) || !CheckGraphicExists(graphic) || IsNameTaken(name, true)) {
+    if (!IsValidProfileName(name) || !CheckGraphicExists(graphic) ||
+        IsNameUsedByOtherProfile(name, true)) {
         return DB_STS_BADVALUE;
     }
     if (!m_current->isInUserFolder) {
         return name == m_current->GetLocaleText() && graphic.empty()
                    ? DB_STS_SUCCESS
-                   : SaveAsCopy(name, graphic, false);
+                   : SaveCopyOfInstalledProfile(name, graphic, false);
     }
     const auto original = std::ranges::find_if(m_profiles, [this](const Profile& a_profile) {
         return !a_profile->isInUserFolder && a_profile->id == m_current->id;
@@ -360,7 +363,7 @@ EDBSTS CDbProfileList::Rename(const char* a_name, const char* a_graphicPath)
 EDBSTS CDbProfileList::HideCurrentProfile()
 {
     if (!m_current->isInUserFolder) {
-        return SaveAsCopy(m_current->GetLocaleText(), "", true);
+        return SaveCopyOfInstalledProfile(m_current->GetLocaleText(), "", true);
     }
     CDbProfileItem hidden = *m_current;
     hidden.SetHidden(true);
@@ -384,7 +387,8 @@ static bool DeleteFile(const std::string& a_path)
 EDBSTS CDbProfileList::Delete(const char* a_nextProfileName)
 {
     const OsGuard guard(g_dbLock);
-    if (const EDBSTS status = CheckListChangeAllowed("Delete", false); status != DB_STS_SUCCESS) {
+    if (const EDBSTS status = CheckProfileListChangeAllowed("Delete", false);
+        status != DB_STS_SUCCESS) {
         return status;
     }
     if (m_current->isHidden) {
@@ -416,7 +420,7 @@ EDBSTS CDbProfileList::Delete(const char* a_nextProfileName)
                       [this](const Profile& a_each) { return a_each.get() == m_current; });
         m_current = &GetBuiltInProfile();
     }
-    return SelectWithFallback(next == nullptr ? *FindFirstVisibleProfile() : *next);
+    return SelectProfileOrBuiltIn(next == nullptr ? *FindFirstVisibleProfile() : *next);
 }
 
 EDBSTS CDbProfileList::RestoreInstalledProfiles(bool a_resetsShared)
@@ -427,11 +431,12 @@ EDBSTS CDbProfileList::RestoreInstalledProfiles(bool a_resetsShared)
         return DB_STS_NOTMODIFIABLE;
     }
     m_current = &GetBuiltInProfile();
-    const bool isWhole = std::ranges::count_if(m_profiles, [](const Profile& a_profile) {
-                             return a_profile->IsCopyOfInstalled() && !DeleteFile(a_profile->file);
-                         }) == 0;
+    const bool isWhole =
+        std::ranges::count_if(m_profiles, [](const Profile& a_profile) {
+            return a_profile->IsCopyOfInstalledProfile() && !DeleteFile(a_profile->file);
+        }) == 0;
     std::erase_if(m_profiles, [](const Profile& a_profile) {
-        return a_profile->IsCopyOfInstalled() && !OsPathExists(a_profile->file);
+        return a_profile->IsCopyOfInstalledProfile() && !OsPathExists(a_profile->file);
     });
     for (const Profile& profile : m_profiles) {
         if (profile->isInstalled && !profile->isInUserFolder && !profile->isUnsupported) {
@@ -483,8 +488,8 @@ EDBSTS CDbProfileList::Export(const char* a_packagePath, const char* a_userName)
 EDBSTS CDbProfileList::Import(const char* a_packagePath, bool a_keepsList, const char* a_userName)
 {
     const OsGuard guard(g_dbLock);
-    const EDBSTS allowed = a_keepsList ? CheckFileChangeAllowed("Import", false)
-                                       : CheckListChangeAllowed("Import", false);
+    const EDBSTS allowed = a_keepsList ? CheckProfileFileChangeAllowed("Import", false)
+                                       : CheckProfileListChangeAllowed("Import", false);
     if (allowed != DB_STS_SUCCESS) {
         return allowed;
     }
@@ -501,6 +506,6 @@ EDBSTS CDbProfileList::Import(const char* a_packagePath, bool a_keepsList, const
     if (const DbSetting graphic = DbGetSetting(DB_ID_STAMPGRAPHICFILENAME)) {
         graphic->FixDefault(); // the package may have contained other graphics
     }
-    return SelectWithFallback(GetBuiltInProfile().isHidden ? *FindFirstVisibleProfile()
-                                                           : GetBuiltInProfile());
+    return SelectProfileOrBuiltIn(GetBuiltInProfile().isHidden ? *FindFirstVisibleProfile()
+                                                               : GetBuiltInProfile());
 }

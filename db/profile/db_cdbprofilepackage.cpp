@@ -114,7 +114,8 @@ EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_packag
     if (a_folder.empty() || a_packagePath.empty()) {
         return DB_STS_FAILED;
     }
-    OsRestoreFolderAfterCrash(a_folder); // restores the folder if an import was interrupted
+    // Restores the folder if an import was interrupted.
+    OsUndoInterruptedFolderReplacement(a_folder);
     return PackageWriter().Run(a_folder, a_packagePath);
 }
 
@@ -221,12 +222,12 @@ static bool UnpackAllFiles(const OsXmlDocument& a_list, std::string_view a_packa
 
 static void PrepareProfilesFolder(const std::string& a_folder)
 {
-    OsRestoreFolderAfterCrash(a_folder);
+    OsUndoInterruptedFolderReplacement(a_folder);
     const OsUserRightsScope owner(GetFolderOwner(a_folder));
     OsCreateFolderIfMissing(a_folder);
 }
 
-EDBSTS DbImportProfiles(const std::string& a_folder, const std::string& a_packagePath)
+EDBSTS DbImportProfiles(const std::string& a_profileFolder, const std::string& a_packagePath)
 {
     static constexpr size_t s_minPackageBytes = 27;
     const OsMappedFile file(a_packagePath.c_str());
@@ -236,12 +237,12 @@ EDBSTS DbImportProfiles(const std::string& a_folder, const std::string& a_packag
         return DB_STS_FAILED;
     }
     OsXmlDocument list;
-    if (a_folder.empty() || !FindFileList(package, &list)) {
+    if (a_profileFolder.empty() || !FindFileList(package, &list)) {
         return DB_STS_FAILED;
     }
-    PrepareProfilesFolder(a_folder);
+    PrepareProfilesFolder(a_profileFolder);
     OsFileReplacer folder;
-    if (folder.CreateTemporary(a_folder, OS_FILETYPE_FOLDER) != OS_STS_SUCCESS ||
+    if (folder.CreateTemporary(a_profileFolder, OS_FILETYPE_FOLDER) != OS_STS_SUCCESS ||
         !folder.CopyPermissions()) {
         return DB_STS_FAILED;
     }

@@ -10,6 +10,6 @@
 // new one is complete. If a_folder doesn't exist, the package is empty.
 EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_packagePath);
 
-// Replaces the content of a_folder with the content of a_packagePath. If this fails, the folder
-// doesn't change.
-EDBSTS DbImportProfiles(const std::string& a_folder, const std::string& a_packagePath);
+// Replaces the content of a_profileFolder with the content of a_packagePath. If this fails, the
+// folder doesn't change.
+EDBSTS DbImportProfiles(const std::string& a_profileFolder, const std::string& a_packagePath);

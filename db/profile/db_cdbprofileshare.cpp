@@ -40,7 +40,7 @@ static bool IsSharedNow(const DbSharedSetting& a_setting)
     return unique && unique.GetNumber() == 1;
 }
 
-bool CDbProfileShare::IsShared(EDBID a_id)
+bool CDbProfileShare::IsSharedByProfiles(EDBID a_id)
 {
     const DbSharedSetting* const setting = Find(a_id);
     return setting != nullptr && IsSharedNow(*setting);
@@ -64,7 +64,7 @@ std::optional<CDbProfileShare::Values> CDbProfileShare::Read() const
 {
     Values values;
     CDbProfileDocument document;
-    if (!HasFile()) {
+    if (!HasSharedValuesFile()) {
         return values;
     }
     if (!document.Read(m_file)) {
@@ -91,12 +91,13 @@ std::optional<CDbProfileShare::Values> CDbProfileShare::Read() const
     return values;
 }
 
-bool CDbProfileShare::HasFile() const { return OsPathExists(m_file); }
+bool CDbProfileShare::HasSharedValuesFile() const { return OsPathExists(m_file); }
 
 void CDbProfileShare::Remove()
 {
     m_values.clear();
-    if (HasFile() && COsFile::Delete(m_file.c_str(), OS_FILETYPE_FILE) != OS_STS_SUCCESS) {
+    if (HasSharedValuesFile() &&
+        COsFile::Delete(m_file.c_str(), OS_FILETYPE_FILE) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("OsFileDelete failed...<%s>", m_file.c_str());
     }
 }
@@ -134,7 +135,8 @@ EDBSTS CDbProfileShare::Save(const std::string& a_profileId)
 bool CDbProfileShare::Write(const Values& a_values, const std::string& a_profileId) const
 {
     if (a_values.empty()) {
-        return !HasFile() || COsFile::Delete(m_file.c_str(), OS_FILETYPE_FILE) == OS_STS_SUCCESS;
+        return !HasSharedValuesFile() ||
+               COsFile::Delete(m_file.c_str(), OS_FILETYPE_FILE) == OS_STS_SUCCESS;
     }
     const std::string text = DbCreateSharedSettingsXml(a_profileId, a_values);
     return !text.empty() &&
@@ -167,14 +169,14 @@ void CDbProfileShare::Apply(const Values& a_keptValues) const
             continue;
         }
         const auto value = m_values.find(shared.id);
-        if (value != m_values.end() && DbStoreProfileValueIfSupported(*setting, value->second)) {
+        if (value != m_values.end() && DbApplyProfileValueIfSupported(*setting, value->second)) {
             continue;
         }
         if (value != m_values.end()) {
             OS_LOG_DEBUG("Discarding unsupported value from profile.share (using default)...%d %d",
                          shared.id, value->second);
         }
-        DbStoreProfileValue(*setting, setting->GetDefaultLong());
+        DbApplyProfileValue(*setting, setting->GetDefaultLong());
     }
 }
 
@@ -182,8 +184,8 @@ void CDbProfileShare::ApplySharedValue(EDBID a_id) const
 {
     const DbSetting setting = DbGetSetting(a_id);
     const auto value = m_values.find(a_id);
-    if (setting && IsShared(a_id) && value != m_values.end()) {
+    if (setting && IsSharedByProfiles(a_id) && value != m_values.end()) {
         // If the shared value isn't available now, the setting keeps its current value.
-        std::ignore = DbStoreProfileValueIfSupported(*setting, value->second);
+        std::ignore = DbApplyProfileValueIfSupported(*setting, value->second);
     }
 }

@@ -21,9 +21,10 @@ public:
     // Returns all settings that profiles can share, in the order in which the file with the shared
     // values contains them.
     static std::span<const DbSharedSetting> GetShareableSettings();
-    // IsShared returns true if all profiles share the setting a_id now. IsOmittedFromProfiles
-    // returns true if, in addition, the files of profiles don't contain this setting.
-    static bool IsShared(EDBID a_id);
+    // IsSharedByProfiles returns true if all profiles share the setting a_id now.
+    // IsOmittedFromProfiles returns true if, in addition, the files of profiles don't contain this
+    // setting.
+    static bool IsSharedByProfiles(EDBID a_id);
     static bool IsOmittedFromProfiles(EDBID a_id);
 
     // Reads the values of the shared settings from their file, which is in a_folder. Settings that
@@ -31,7 +32,7 @@ public:
     void Load(const std::string& a_folder);
     // Returns true if the file with the shared values exists. Save creates this file only if a
     // shared setting doesn't have its default.
-    bool HasFile() const;
+    bool HasSharedValuesFile() const;
     // Deletes the file with the shared values, and removes these values from this object. The
     // settings don't change until the next call of Apply.
     void Remove();

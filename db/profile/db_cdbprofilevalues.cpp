@@ -35,7 +35,7 @@ std::optional<int> DbParseProfileValue(const CDbDatum& a_setting, std::string_vi
     return word == nullptr ? std::nullopt : std::optional(word->value);
 }
 
-void DbStoreProfileValue(CDbDatum& a_setting, int a_value)
+void DbApplyProfileValue(CDbDatum& a_setting, int a_value)
 {
     a_setting.CopyCurrentLong(a_value);
     a_setting.SetProfilesLong(a_value);
@@ -54,7 +54,7 @@ static std::optional<int> FindNearestSupportedValue(CDbDatum& a_setting, int a_v
     return std::max(std::min(a_value, limits.max), limits.min);
 }
 
-bool DbStoreProfileValueIfSupported(CDbDatum& a_setting, int a_value)
+bool DbApplyProfileValueIfSupported(CDbDatum& a_setting, int a_value)
 {
     const std::optional<int> value = FindNearestSupportedValue(a_setting, a_value);
     if (!value) {
@@ -65,7 +65,7 @@ bool DbStoreProfileValueIfSupported(CDbDatum& a_setting, int a_value)
                      a_setting.GetName(), *value < a_value ? "down to Maximum" : "up to Minimum",
                      *value);
     }
-    DbStoreProfileValue(a_setting, *value);
+    DbApplyProfileValue(a_setting, *value);
     return true;
 }
 
@@ -127,7 +127,7 @@ private:
     bool ApplyNumber(CDbDatum& a_setting, int a_value)
     {
         const int before = a_setting.GetCurrentLongNoCallback();
-        const bool isTaken = DbStoreProfileValueIfSupported(a_setting, a_value);
+        const bool isTaken = DbApplyProfileValueIfSupported(a_setting, a_value);
         if (isTaken) {
             m_applied.numbers.push_back(&a_setting);
         }
@@ -206,7 +206,7 @@ private:
             }
             RecordIfChanged(value != datum->GetCurrentStringNoCallback(), *datum);
             datum->CopyCurrentString(value.c_str());
-            datum->StoreAsProfileValue();
+            datum->RememberAsProfileValue();
         }
     }
 
@@ -245,7 +245,7 @@ private:
             // If a paper source with the flatbed isn't offered, use the same source without the
             // flatbed.
             if (id == DB_ID_PAPERSOURCE) {
-                ApplyNumber(a_setting, DbGetFeederOfSource(*a_unsupportedValue));
+                ApplyNumber(a_setting, DbGetFeederOfPaperSource(*a_unsupportedValue));
             }
             const bool isStopping = id == DB_ID_MULTIFEEDRESPONSE &&
                                     ApplyNumber(a_setting, DB_ID_MULTIFEEDRESPONSE_ENUM_STOPFEEDER);
@@ -269,7 +269,7 @@ private:
         if (!value || !ApplyNumber(a_setting, *value)) {
             OS_LOG_DEBUG("Changed STAMPGRAPHICFILENAME from %s to 'undefined'",
                          a_savedPath.c_str());
-            DbStoreProfileValue(a_setting, 0);
+            DbApplyProfileValue(a_setting, 0);
         }
     }
 
@@ -295,11 +295,11 @@ private:
         const DbSetting response = DbGetSetting(DB_ID_TRANSPORTTIMEOUTRESPONSE);
         const DbSetting unique = DbGetSetting(DB_ID_ADFUNIQUE);
         if (response) {
-            DbStoreProfileValue(*response, response->GetDefaultLong());
+            DbApplyProfileValue(*response, response->GetDefaultLong());
         }
         if (unique && !m_profile.isInUserFolder &&
             unique.GetNumber() == DB_ID_ADFUNIQUE_ENUM_TRUE) {
-            DbStoreProfileValue(*unique, DB_ID_ADFUNIQUE_ENUM_FALSE);
+            DbApplyProfileValue(*unique, DB_ID_ADFUNIQUE_ENUM_FALSE);
         }
     }
 
@@ -307,7 +307,7 @@ private:
     // on the front cameras instead. Otherwise, no scan could start.
     void ReplaceMissingRearCameras()
     {
-        if (DbFindCameraOrSubstitute(DB_BIN_COLOR_FRONT) >= 0) {
+        if (DbFindCameraThatIsOn(DB_BIN_COLOR_FRONT) >= 0) {
             return;
         }
         for (const CDbDatum* const camera : m_missingRearCameras) {
@@ -326,7 +326,7 @@ private:
         };
         const auto merge = place(DB_ID_IMAGEMERGE);
         const auto split = place(DB_ID_SPLITDOCUMENTCOUNT);
-        if (DbAreMergingAndSplittingSelected() && merge != m_applied.numbers.end() &&
+        if (DbAreImageMergeAndSplitSelected() && merge != m_applied.numbers.end() &&
             split != m_applied.numbers.end()) {
             (*std::min(merge, split))->SetAccess(DB_ACCESS_READWRITE);
             (*std::max(merge, split))->SetAccess(DB_ACCESS_READWRITEDISABLED);
@@ -365,7 +365,7 @@ private:
         for (const int value : values) {
             a_setting.AddCurrentItem(value);
         }
-        DbStoreProfileValue(a_setting, values[0]);
+        DbApplyProfileValue(a_setting, values[0]);
         RecordIfChanged(a_setting.CurrentList() != before, a_setting);
     }
 

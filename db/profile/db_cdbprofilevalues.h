@@ -34,6 +34,6 @@ void DbRunRulesForProfileValues(const DbAppliedValues& a_applied, bool a_isParti
 std::optional<int> DbParseProfileValue(const CDbDatum& a_setting, std::string_view a_text);
 // Stores a_value, or the nearest limit of a range, as the current value and as the profile's value.
 // Returns false if an enumeration doesn't offer the value.
-bool DbStoreProfileValueIfSupported(CDbDatum& a_setting, int a_value);
-// Like DbStoreProfileValueIfSupported, but stores any value without checking it.
-void DbStoreProfileValue(CDbDatum& a_setting, int a_value);
+bool DbApplyProfileValueIfSupported(CDbDatum& a_setting, int a_value);
+// Like DbApplyProfileValueIfSupported, but stores any value without checking it.
+void DbApplyProfileValue(CDbDatum& a_setting, int a_value);

@@ -23,10 +23,10 @@ public:
     }
 
     // Writes the <header> and starts the <database>. If a_profile isn't null, the header also
-    // contains the picture and the flags of this profile. If a_isOwnFile is true, it also contains
-    // the translations of the profile's name.
+    // contains the picture and the flags of this profile. If a_hasTranslations is true, it also
+    // contains the translations of the profile's name.
     void AddHeader(const std::string& a_name, const std::string& a_id,
-                   const CDbProfileItem* a_profile = nullptr, bool a_isOwnFile = false)
+                   const CDbProfileItem* a_profile = nullptr, bool a_hasTranslations = false)
     {
         m_xml.StartCommand("header", 1);
         m_xml.AddArgumentSafe("id", a_name.c_str());
@@ -46,7 +46,7 @@ public:
         } else {
             m_xml.AddArgumentCheck("profileid", a_id.c_str());
         }
-        if (a_isOwnFile) {
+        if (a_hasTranslations) {
             for (const CDbProfileItem::Translation& each : a_profile->translations) {
                 m_xml.AddArgumentSafe(each.language.c_str(), each.name.c_str());
             }
@@ -58,7 +58,7 @@ public:
     void Add(CDbDatum& a_setting)
     {
         const DbLookup2* const lookup = a_setting.GetLookupRecord();
-        if (!DbIsInGroup(a_setting, m_group.settings) || *lookup->driverLexicon == '\0' ||
+        if (!DbIsInAnyGroup(a_setting, m_group.settings) || *lookup->driverLexicon == '\0' ||
             CDbProfileShare::IsOmittedFromProfiles(a_setting.GetId())) {
             return;
         }
@@ -198,7 +198,7 @@ std::string DbCreateProfileXml(const DbProfileGroup& a_group, const CDbProfileIt
         writer.AddHeader(std::string(a_group.name) + "-" + now, now,
                          a_group.isAppliedOnTop ? nullptr : &a_profile);
     }
-    const bool isSplitFirst = DbAreMergingAndSplittingSelected() &&
+    const bool isSplitFirst = DbAreImageMergeAndSplitSelected() &&
                               DbGetSetting(DB_ID_IMAGEMERGE).GetAccess() != DB_ACCESS_READWRITE;
     if (isSplitFirst) {
         writer.Add(*DbGetSetting(DB_ID_SPLITDOCUMENTCOUNT));

@@ -10,7 +10,7 @@
 #include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
 
-bool DbAreMergingAndSplittingSelected()
+bool DbAreImageMergeAndSplitSelected()
 {
     const DbSetting merge = DbGetSetting(DB_ID_IMAGEMERGE);
     const DbSetting split = DbGetSetting(DB_ID_SPLITDOCUMENTCOUNT);
@@ -35,20 +35,20 @@ void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings)
     DbGetDatabase().FixAccessAll();
 }
 
-void DbMarkSettingsAsUnmodified()
+void DbMarkSettingsAsMatchingProfile()
 {
     const OsGuard guard(g_dbLock);
     DbForEachSetting([](CDbDatum& a_setting) {
-        if (DbIsInGroup(a_setting, g_dbProfileGroups)) {
-            a_setting.StoreAsProfileValue();
+        if (DbIsInAnyGroup(a_setting, g_dbProfileGroups)) {
+            a_setting.RememberAsProfileValue();
         }
     });
-    DbMarkValueListsAsUnmodified();
+    DbMarkValueListsAsMatchingProfile();
     DbGetDatabase()
         .NotifyResetProfiles(); // also resets changes of settings that have become read-only
 }
 
-void DbMarkValueListsAsUnmodified()
+void DbMarkValueListsAsMatchingProfile()
 {
     const OsGuard guard(g_dbLock);
     DbForEachSetting([](CDbDatum& a_setting) {
@@ -62,21 +62,21 @@ void DbMarkValueListsAsUnmodified()
     });
 }
 
-bool DbSetSortingRules(int a_featureScope, const std::string& a_rulesXml,
+bool DbSetSortingRules(int a_barcodeOrAll, const std::string& a_currentRulesXml,
                        const std::string& a_profileRulesXml)
 {
     const OsGuard guard(g_dbLock);
     CDbSorter& sorter = *DbGetDatabase().GetDbSorter();
     EOSSTS status = OS_STS_SUCCESS;
-    if (a_rulesXml.empty()) {
-        sorter.Clear(a_featureScope);
+    if (a_currentRulesXml.empty()) {
+        sorter.Clear(a_barcodeOrAll);
     } else {
-        status = sorter.Set(a_featureScope, DB_SORTER_DATATYPE_CURRENT, a_rulesXml.c_str());
+        status = sorter.Set(a_barcodeOrAll, DB_SORTER_DATATYPE_CURRENT, a_currentRulesXml.c_str());
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Error setting Sorter data from Profile...%d", status);
     }
     // Remember the profile's rules even if the scanner doesn't support them.
-    std::ignore = sorter.Set(a_featureScope, DB_SORTER_DATATYPE_PROFILE, a_profileRulesXml.c_str());
+    std::ignore = sorter.Set(a_barcodeOrAll, DB_SORTER_DATATYPE_PROFILE, a_profileRulesXml.c_str());
     return status == OS_STS_SUCCESS;
 }

@@ -28,15 +28,15 @@ void DbForEachSetting(auto a_function)
 }
 
 // Returns true if the setting belongs to one of the groups in a_groups (EDBGROUP bits).
-inline bool DbIsInGroup(const CDbDatum& a_setting, unsigned a_groups)
+inline bool DbIsInAnyGroup(const CDbDatum& a_setting, unsigned a_groups)
 {
     return a_setting.GetLookupRecord() != nullptr &&
-           a_setting.GetLookupRecord()->IsInGroup(a_groups);
+           a_setting.GetLookupRecord()->IsInAnyGroup(a_groups);
 }
 
 // Returns true if merging and splitting images are both selected. Only one of them is then enabled.
 // A profile's file must contain this one first, so that it stays enabled.
-bool DbAreMergingAndSplittingSelected();
+bool DbAreImageMergeAndSplitSelected();
 
 // While an object of this class exists, settings accept new values even if they are read-only or
 // disabled.
@@ -47,15 +47,16 @@ struct DbProfileStateScope : CDbStateScope {
 // Runs the rules after values were stored without running them, and updates the access of all
 // settings. If a_changedSettings isn't null, other settings only react to those in this list.
 void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings = nullptr);
-// DbMarkSettingsAsUnmodified marks the current values and lists as those of the profile, so
-// that no setting is reported as changed. DbMarkValueListsAsUnmodified does this only for lists.
-void DbMarkSettingsAsUnmodified();
-void DbMarkValueListsAsUnmodified();
+// DbMarkSettingsAsMatchingProfile marks the current values and lists as those of the profile, so
+// that no setting is reported as changed. DbMarkValueListsAsMatchingProfile does this only for
+// lists.
+void DbMarkSettingsAsMatchingProfile();
+void DbMarkValueListsAsMatchingProfile();
 
-// Sets the current sorting rules to a_rulesXml, or to the defaults if a_rulesXml is empty. Sets the
-// profile's sorting rules to a_profileRulesXml. a_featureScope is g_dbSorterBarcode or
-// g_dbSorterAll.
+// Sets the current sorting rules to a_currentRulesXml, or to the defaults if a_currentRulesXml is
+// empty. Sets the profile's sorting rules to a_profileRulesXml. a_barcodeOrAll is g_dbSorterBarcode
+// or g_dbSorterAll.
 //
 // Returns false if some of the current rules were refused (see CDbSorter::Set).
-bool DbSetSortingRules(int a_featureScope, const std::string& a_rulesXml,
+bool DbSetSortingRules(int a_barcodeOrAll, const std::string& a_currentRulesXml,
                        const std::string& a_profileRulesXml);

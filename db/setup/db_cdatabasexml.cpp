@@ -262,7 +262,7 @@ EOSSTS CDbSetup::SendSettingsOfImage(const SheetImage& a_image)
     m_task.AddArgument("windowid", a_image.Id().c_str());
     // Turn off the search for documents and photos on the sheet. During a preview of the whole
     // sheet, the scanner itself decides whether to search.
-    if (!DbIsPreviewOfWholeSheet(bin)) {
+    if (!DbDoesPreviewShowWholeSheet(bin)) {
         m_task.AddArgument("findregions", "none");
     }
     AddSettingsOfImage(a_image);

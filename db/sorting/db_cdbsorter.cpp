@@ -33,9 +33,9 @@ static bool IsValidFeature(EDB_SORTER_FEATURE a_feature)
     return isFeature;
 }
 
-static bool IsInScope(int a_featureScope, EDB_SORTER_FEATURE a_feature)
+static bool IsInScope(int a_barcodeOrAll, EDB_SORTER_FEATURE a_feature)
 {
-    return a_featureScope != g_dbSorterBarcode || a_feature == DB_SORTER_FEATURE_BARCODE;
+    return a_barcodeOrAll != g_dbSorterBarcode || a_feature == DB_SORTER_FEATURE_BARCODE;
 }
 
 CDbSorter::CDbSorter(CDatabase& a_database)
@@ -59,7 +59,7 @@ const char* CDbSorter::GetFeatureName(EDB_SORTER_FEATURE a_feature)
     return IsValidFeature(a_feature) ? GetFeatureRow(a_feature).name : nullptr;
 }
 
-EOSSTS CDbSorter::Set(int a_featureScope, EDB_SORTER_DATATYPE a_type, const char* a_xml)
+EOSSTS CDbSorter::Set(int a_barcodeOrAll, EDB_SORTER_DATATYPE a_type, const char* a_xml)
 {
     const OsGuard guard(g_dbLock);
     const std::string_view text = OsStrOrDefault(a_xml);
@@ -67,7 +67,7 @@ EOSSTS CDbSorter::Set(int a_featureScope, EDB_SORTER_DATATYPE a_type, const char
     case DB_SORTER_DATATYPE_INQUIRY:
         for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
             const std::string begin = "<" + std::string(GetFeatureRow(feature).inquiry) + ">";
-            if (IsInScope(a_featureScope, feature) && Find(feature) == nullptr &&
+            if (IsInScope(a_barcodeOrAll, feature) && Find(feature) == nullptr &&
                 text.find(begin) != text.npos) {
                 m_features[feature - 1] = std::make_unique<DbSortFeature>(
                     DbSortFeature{DbSortRule(GetRuleKind(feature), *m_supportedValues)});
@@ -75,9 +75,9 @@ EOSSTS CDbSorter::Set(int a_featureScope, EDB_SORTER_DATATYPE a_type, const char
         }
         return OS_STS_SUCCESS;
     case DB_SORTER_DATATYPE_CURRENT:
-        return SetCurrent(a_featureScope, text);
+        return SetCurrent(a_barcodeOrAll, text);
     case DB_SORTER_DATATYPE_PROFILE:
-        return SetProfileRules(a_featureScope, text);
+        return SetProfileRules(a_barcodeOrAll, text);
     default:
         OS_LOG_ERROR("Can't set 'Default' value...%d", a_type);
         return OS_STS_FAILED;
@@ -89,14 +89,14 @@ static EOSSTS Load(std::string_view a_xml, OsXmlDocument* a_document)
     return a_xml.empty() ? OS_STS_SUCCESS : a_document->Load(a_xml.data(), a_xml.size());
 }
 
-EOSSTS CDbSorter::SetCurrent(int a_featureScope, std::string_view a_xml)
+EOSSTS CDbSorter::SetCurrent(int a_barcodeOrAll, std::string_view a_xml)
 {
     OsXmlDocument document;
     EOSSTS status = Load(a_xml, &document);
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
         DbSortFeature* const kept = Find(feature);
         const OsXmlAtom* const block = DbSortReader::Find(document, GetRuleKind(feature).element);
-        if (kept == nullptr || block == nullptr || !IsInScope(a_featureScope, feature)) {
+        if (kept == nullptr || block == nullptr || !IsInScope(a_barcodeOrAll, feature)) {
             continue;
         }
         DbSortRule rules(GetRuleKind(feature), *m_supportedValues);
@@ -114,13 +114,13 @@ EOSSTS CDbSorter::SetCurrent(int a_featureScope, std::string_view a_xml)
 
 // Stores the text without checking it. If the scanner doesn't support some of the rules, the
 // current rules differ from this text, and IsProfileModified returns true.
-EOSSTS CDbSorter::SetProfileRules(int a_featureScope, std::string_view a_xml)
+EOSSTS CDbSorter::SetProfileRules(int a_barcodeOrAll, std::string_view a_xml)
 {
     OsXmlDocument document;
     const EOSSTS status = Load(a_xml, &document);
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
         DbSortFeature* const kept = Find(feature);
-        if (kept == nullptr || !IsInScope(a_featureScope, feature)) {
+        if (kept == nullptr || !IsInScope(a_barcodeOrAll, feature)) {
             continue;
         }
         const std::string_view name = GetRuleKind(feature).element;
@@ -146,12 +146,12 @@ EOSSTS CDbSorter::LoadSorterDbConfig()
     return status;
 }
 
-void CDbSorter::Clear(int a_featureScope)
+void CDbSorter::Clear(int a_barcodeOrAll)
 {
     const OsGuard guard(g_dbLock);
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
         DbSortFeature* const kept = Find(feature);
-        if (kept != nullptr && IsInScope(a_featureScope, feature)) {
+        if (kept != nullptr && IsInScope(a_barcodeOrAll, feature)) {
             *kept = {DbSortRule(GetRuleKind(feature), *m_supportedValues)};
             DbSortUpdateAccessAndLimits(kept->rules, *m_supportedValues);
         }
@@ -163,7 +163,7 @@ void CDbSorter::SaveProfile()
     const OsGuard guard(g_dbLock);
     for (const auto& feature : m_features) {
         if (feature != nullptr) {
-            feature->profileRules = DbSortCreateXml(feature->rules);
+            feature->profileRules = DbSortCreateXmlForScanner(feature->rules);
         }
     }
 }
@@ -189,9 +189,9 @@ std::string CDbSorter::Get(EDB_SORTER_FEATURE a_feature, EDB_SORTER_DATATYPE a_t
     case DB_SORTER_DATATYPE_INQUIRY:
         return m_supportedValues->GetInquiryXml(GetFeatureRow(a_feature).inquiry);
     case DB_SORTER_DATATYPE_DEFAULT:
-        return DbSortCreateXml(DbSortRule(GetRuleKind(a_feature), *m_supportedValues));
+        return DbSortCreateXmlForScanner(DbSortRule(GetRuleKind(a_feature), *m_supportedValues));
     case DB_SORTER_DATATYPE_CURRENT:
-        return DbSortCreateXml(feature->rules);
+        return DbSortCreateXmlForScanner(feature->rules);
     case DB_SORTER_DATATYPE_PROFILE:
         return feature->profileRules;
     }
@@ -204,16 +204,16 @@ std::string CDbSorter::ReconstructXML(EDB_SORTER_FEATURE a_feature, bool a_forUs
     const OsGuard guard(g_dbLock);
     const DbSortFeature* const feature = Find(a_feature);
     return feature == nullptr ? ""
-           : a_forUser        ? DbSortCreateXml(feature->rules, *m_supportedValues, {})
-                              : DbSortCreateXml(feature->rules);
+           : a_forUser        ? DbSortCreateXmlForUser(feature->rules, *m_supportedValues, {})
+                              : DbSortCreateXmlForScanner(feature->rules);
 }
 
-std::string CDbSorter::GetAll(bool a_forUser, int a_featureScope) const
+std::string CDbSorter::GetAll(bool a_forUser, int a_barcodeOrAll) const
 {
     const OsGuard guard(g_dbLock);
     std::string rules;
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
-        rules += IsInScope(a_featureScope, feature) ? ReconstructXML(feature, a_forUser) : "";
+        rules += IsInScope(a_barcodeOrAll, feature) ? ReconstructXML(feature, a_forUser) : "";
     }
     return rules;
 }

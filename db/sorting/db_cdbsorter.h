@@ -38,7 +38,7 @@ enum EDB_SORTER_DATATYPE : int {
     DB_SORTER_DATATYPE_PROFILE = 4, // the rules in the current profile; empty if it has none
 };
 
-// Values for parameters named a_featureScope: only the sorting rules for barcodes, or all sorting
+// Values for parameters named a_barcodeOrAll: only the sorting rules for barcodes, or all sorting
 // rules.
 inline constexpr int g_dbSorterBarcode = 0x10000000;
 inline constexpr int g_dbSorterAll = 0x30000000;
@@ -70,13 +70,13 @@ public:
     // If the new current rules of a feature contain an invalid value, its old rules remain, and the
     // function returns OS_STS_FAILED. However, numbers are moved into the scanner's limits.
     // Inquiries and the rules of profiles aren't checked.
-    EOSSTS Set(int a_featureScope, EDB_SORTER_DATATYPE a_type, const char* a_xml);
+    EOSSTS Set(int a_barcodeOrAll, EDB_SORTER_DATATYPE a_type, const char* a_xml);
     // Reads which values and limits the scanner supports. First pass the scanner's inquiry to Set
     // and to the model's configuration (CDbConfig).
     EOSSTS LoadSorterDbConfig();
 
     // Resets the current rules to the defaults, and forgets the rules of the profile.
-    void Clear(int a_featureScope);
+    void Clear(int a_barcodeOrAll);
     // Marks the current rules as those of the profile.
     void SaveProfile();
     // Returns true if the current rules differ from those of the profile.
@@ -86,11 +86,11 @@ public:
     // Returns one of the texts in EDB_SORTER_DATATYPE for a feature, such as its current rules.
     // Returns an empty string if the scanner doesn't support the feature.
     std::string Get(EDB_SORTER_FEATURE a_feature, EDB_SORTER_DATATYPE a_type) const;
-    // Return the current rules of one feature, or of all features in a_featureScope. If a_forUser
+    // Return the current rules of one feature, or of all features in a_barcodeOrAll. If a_forUser
     // is true, the text also contains what the user interface shows, such as the labels and limits
     // of values.
     std::string ReconstructXML(EDB_SORTER_FEATURE a_feature, bool a_forUser) const;
-    std::string GetAll(bool a_forUser, int a_featureScope = g_dbSorterAll) const;
+    std::string GetAll(bool a_forUser, int a_barcodeOrAll = g_dbSorterAll) const;
     // Adds the scanner's inquiries for all features to a_task, which contains a reply.
     EOSSTS UpdateReportInquiry(COsXmlTask* a_task) const;
     // Returns the words with which the scan history compresses rules (COsXml::Pack). Each word ends
@@ -103,8 +103,8 @@ public:
 
 private:
     static const DbSortRuleKind& GetRuleKind(EDB_SORTER_FEATURE a_feature);
-    EOSSTS SetCurrent(int a_featureScope, std::string_view a_xml);
-    EOSSTS SetProfileRules(int a_featureScope, std::string_view a_xml);
+    EOSSTS SetCurrent(int a_barcodeOrAll, std::string_view a_xml);
+    EOSSTS SetProfileRules(int a_barcodeOrAll, std::string_view a_xml);
     // Returns null if the scanner doesn't support the feature.
     DbSortFeature* Find(EDB_SORTER_FEATURE a_feature) const;
 

@@ -131,21 +131,21 @@ void UpdateAccessAndLimits(DbSortRule& a_rule, const DbSortContext& a_context)
         0, a_context.supportedValues.GetModelMax("barcodecount", DB_CONFIGTARGET_ADF), 1};
     SetRegionLimits(a_rule, a_context.supportedValues);
 
-    const bool isNone = a_rule.HasText(TYPE, "nonedetected");
+    const bool isNone = a_rule.IsTextEqual(TYPE, "nonedetected");
     if (isNone) { // without a barcode, there is nothing to compare
         a_rule.values[COMPAREMODE].text = "none";
         a_rule.values[LENGTHMODE].text = "any";
         a_rule.SetAccess({INDEX, COMPAREMODE, LENGTHMODE}, DB_ACCESS_HIDDEN);
     }
-    if (!a_rule.HasText(COMPAREMODE, "number")) {
+    if (!a_rule.IsTextEqual(COMPAREMODE, "number")) {
         a_rule.SetAccess({COMPAREMODENUMBER, COMPARENUMBER}, DB_ACCESS_HIDDEN);
     }
-    if (!a_rule.HasText(COMPAREMODE, "string")) {
+    if (!a_rule.IsTextEqual(COMPAREMODE, "string")) {
         a_rule.SetAccess({COMPAREMODESTRING, COMPARESTRING}, DB_ACCESS_HIDDEN);
     }
     // The first length can't be larger than the second. If a command sets one of them, adapt the
     // other.
-    if (a_rule.HasText(LENGTHMODE, "between")) {
+    if (a_rule.IsTextEqual(LENGTHMODE, "between")) {
         const bool isUpper = a_rule.IsSetByCommand(LENGTH2) && !a_rule.IsSetByCommand(LENGTH1);
         int& lower = a_rule.values[LENGTH1].number;
         int& upper = a_rule.values[LENGTH2].number;
@@ -153,10 +153,10 @@ void UpdateAccessAndLimits(DbSortRule& a_rule, const DbSortContext& a_context)
     } else {
         a_rule.SetAccess({LENGTH2}, DB_ACCESS_HIDDEN);
     }
-    if (a_rule.HasText(LENGTHMODE, "any")) {
+    if (a_rule.IsTextEqual(LENGTHMODE, "any")) {
         a_rule.SetAccess({LENGTH1}, DB_ACCESS_HIDDEN);
     }
-    if (a_rule.HasText(SEARCHAREA, "partialdocument")) {
+    if (a_rule.IsTextEqual(SEARCHAREA, "partialdocument")) {
         a_rule.SetAccess({INDEX}, DB_ACCESS_HIDDEN);
     } else {
         a_rule.SetAccess({OFFSETX, OFFSETY, WIDTH, HEIGHT}, DB_ACCESS_HIDDEN);
@@ -191,7 +191,8 @@ constexpr DbSortSetting s_settings[] = {
 
 void UpdateAccessAndLimits(DbSortRule& a_group, const DbSortContext& a_context)
 {
-    DbSortHideUnusedFollowingSettings(a_group, FOLLOWINGMODE, FOLLOWINGCOUNT, FOLLOWINGDESTINATION);
+    DbSortHideUnusedFollowingSheetSettings(a_group, FOLLOWINGMODE, FOLLOWINGCOUNT,
+                                           FOLLOWINGDESTINATION);
     if (!a_context.isFeatureOn) {
         a_group.SetAccess({DESTINATION, FOLLOWINGMODE, FOLLOWINGCOUNT, FOLLOWINGDESTINATION},
                           DB_ACCESS_HIDDEN);

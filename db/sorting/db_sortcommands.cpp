@@ -72,7 +72,7 @@ bool ExecuteForFeature(const Task& a_task, const OsXmlAtom& a_element, DbSortFea
     if (a_task.isCancelled) {
         a_reply->kind = s_nothing;
     } else {
-        a_reply->rules += DbSortCreateXml(edit.rules, a_task.supportedValues, edit.view);
+        a_reply->rules += DbSortCreateXmlForUser(edit.rules, a_task.supportedValues, edit.view);
     }
     a_reply->isBadValue = a_reply->isBadValue || edit.isBadValue;
     DbSortResetIsSetByCommand(edit.rules);

@@ -31,11 +31,12 @@ constexpr DbSortSetting s_settings[] = {
 void UpdateAccessAndLimits(DbSortRule& a_rule, const DbSortContext& a_context)
 {
     // A rule for all patches can't sort the sheets that follow a patch sheet.
-    if (a_rule.HasText(TYPE, "all")) {
+    if (a_rule.IsTextEqual(TYPE, "all")) {
         a_rule.values[FOLLOWINGMODE].text = "none";
         a_rule.SetAccess({FOLLOWINGMODE}, DB_ACCESS_DISABLED);
     }
-    DbSortHideUnusedFollowingSettings(a_rule, FOLLOWINGMODE, FOLLOWINGCOUNT, FOLLOWINGDESTINATION);
+    DbSortHideUnusedFollowingSheetSettings(a_rule, FOLLOWINGMODE, FOLLOWINGCOUNT,
+                                           FOLLOWINGDESTINATION);
     if (!a_context.isFeatureOn) {
         a_rule.SetAccess(
             {TYPE, DELETEIMAGE, DESTINATION, FOLLOWINGMODE, FOLLOWINGDESTINATION, FOLLOWINGCOUNT},
@@ -63,7 +64,7 @@ static void MoveAllPatchesRuleToEnd(DbSortRule& a_rules)
 {
     std::vector<DbSortRule>& rules = a_rules.rules;
     const auto all = std::ranges::find_if(
-        rules, [](const DbSortRule& a_rule) { return a_rule.HasText(rule::TYPE, "all"); });
+        rules, [](const DbSortRule& a_rule) { return a_rule.IsTextEqual(rule::TYPE, "all"); });
     if (all == rules.end()) {
         return;
     }

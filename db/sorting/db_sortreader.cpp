@@ -46,14 +46,14 @@ std::optional<size_t> DbSortReader::ReadRuleIndex(const OsXmlDocument& a_documen
 DbSortReadResult DbSortReader::Read(const OsXmlAtom& a_element, DbSortRule& a_rules)
 {
     m_rules = &a_rules;
-    return ReadElements(a_element, a_rules);
+    return ReadContentOfRule(a_element, a_rules);
 }
 
-DbSortReadResult DbSortReader::ReadElements(const OsXmlAtom& a_element, DbSortRule& a_rule)
+DbSortReadResult DbSortReader::ReadContentOfRule(const OsXmlAtom& a_ruleElement, DbSortRule& a_rule)
 {
     const DbSortRuleKind& kind = *a_rule.kind;
     DbSortReadResult taken = DbSortReadResult::APPLIED;
-    for (const OsXmlAtom* child = a_element.FirstChild();
+    for (const OsXmlAtom* child = a_ruleElement.FirstChild();
          child != nullptr && taken != DbSortReadResult::FAILED; child = child->NextSibling()) {
         const std::string_view name = m_document.Name(*child);
         const auto setting = std::ranges::find(kind.settings, name, &DbSortSetting::element);
@@ -61,30 +61,32 @@ DbSortReadResult DbSortReader::ReadElements(const OsXmlAtom& a_element, DbSortRu
             taken = std::max(
                 taken, SetValue(m_document.Data(*child), a_rule, setting - kind.settings.begin()));
         } else if (kind.childKind != nullptr && name == kind.childKind->element) {
-            taken = std::max(taken, ReadRule(*child, a_rule));
+            taken = std::max(taken, ReadChildRule(*child, a_rule));
         } else if (std::ranges::count(g_dbSortParentElements, name) != 0) {
-            taken = std::max(taken, ReadElements(*child, a_rule));
+            taken = std::max(taken, ReadContentOfRule(*child, a_rule));
         }
     }
     return taken;
 }
 
-DbSortReadResult DbSortReader::ReadRule(const OsXmlAtom& a_element, DbSortRule& a_rules)
+DbSortReadResult DbSortReader::ReadChildRule(const OsXmlAtom& a_element, DbSortRule& a_parentRule)
 {
-    const DbSortRuleKind& kind = *a_rules.kind->childKind;
+    const DbSortRuleKind& kind = *a_parentRule.kind->childKind;
     const bool isInner = kind.childKind != nullptr &&
                          FindChild(m_document, a_element, kind.childKind->element) != nullptr;
     const bool isMade = m_mode == DbSortReadMode::RESTORE || m_mode == DbSortReadMode::REPLACE ||
                         (m_mode == DbSortReadMode::ADD && !isInner);
-    DbSortRule* const found = isMade ? Add(a_rules) : Select(m_document, a_element, a_rules);
+    DbSortRule* const found =
+        isMade ? Add(a_parentRule) : Select(m_document, a_element, a_parentRule);
     if (found == nullptr) {
         return DbSortReadResult::FAILED;
     }
     DbSortRule& rule = *found;
-    const DbSortContext around = {m_supportedValues, a_rules.rules, DbSortIsFeatureOn(*m_rules)};
+    const DbSortContext around = {m_supportedValues, a_parentRule.rules,
+                                  DbSortIsFeatureOn(*m_rules)};
     DbSortUpdateAccessAndLimits(rule, around);
     DbSortClampNumbers(rule);
-    const DbSortReadResult taken = ReadElements(a_element, rule);
+    const DbSortReadResult taken = ReadContentOfRule(a_element, rule);
     if (m_mode == DbSortReadMode::ADD || m_mode == DbSortReadMode::CHANGE) {
         DbSortMakeValuesUnique(rule, around);
     }

@@ -50,8 +50,8 @@ public:
                               DbSortRule& a_rules);
 
 private:
-    DbSortReadResult ReadElements(const OsXmlAtom& a_element, DbSortRule& a_rule);
-    DbSortReadResult ReadRule(const OsXmlAtom& a_element, DbSortRule& a_rules);
+    DbSortReadResult ReadContentOfRule(const OsXmlAtom& a_ruleElement, DbSortRule& a_rule);
+    DbSortReadResult ReadChildRule(const OsXmlAtom& a_element, DbSortRule& a_parentRule);
     DbSortRule* Add(DbSortRule& a_rules) const;
     DbSortReadResult SetValue(std::string_view a_text, DbSortRule& a_rule,
                               size_t a_settingIndex) const;

@@ -33,7 +33,7 @@ void DbSortRule::SetAccess(std::initializer_list<int> a_settingIndexes, EDBACCES
     }
 }
 
-const DbSortRule* DbSortContext::FindOtherRule(const DbSortRule& a_rule) const
+const DbSortRule* DbSortContext::FindFirstOtherRule(const DbSortRule& a_rule) const
 {
     const auto other =
         std::ranges::find_if(rules, [&](const DbSortRule& a_each) { return &a_each != &a_rule; });
@@ -96,13 +96,13 @@ void DbSortMakeValuesUnique(DbSortRule& a_rule, const DbSortContext& a_context)
     }
 }
 
-void DbSortHideUnusedFollowingSettings(DbSortRule& a_rule, int a_modeIndex, int a_countIndex,
-                                       int a_destinationIndex)
+void DbSortHideUnusedFollowingSheetSettings(DbSortRule& a_rule, int a_modeIndex, int a_countIndex,
+                                            int a_destinationIndex)
 {
-    if (!a_rule.HasText(a_modeIndex, "some")) {
+    if (!a_rule.IsTextEqual(a_modeIndex, "some")) {
         a_rule.SetAccess({a_countIndex}, DB_ACCESS_HIDDEN);
     }
-    if (a_rule.HasText(a_modeIndex, "none")) {
+    if (a_rule.IsTextEqual(a_modeIndex, "none")) {
         a_rule.SetAccess({a_destinationIndex}, DB_ACCESS_HIDDEN);
     }
 }

@@ -73,7 +73,7 @@ struct DbSortRule {
     DbSortRule(const DbSortRuleKind& a_kind, const CDbSortChoices& a_supportedValues);
 
     const std::string& GetText(int a_settingIndex) const { return values[a_settingIndex].text; }
-    bool HasText(int a_settingIndex, std::string_view a_text) const
+    bool IsTextEqual(int a_settingIndex, std::string_view a_text) const
     {
         return GetText(a_settingIndex) == a_text;
     }
@@ -101,7 +101,7 @@ struct DbSortContext {
     bool isFeatureOn;                  // the feature is turned on
 
     // Returns the first rule in `rules` that isn't a_rule, or null if there is none.
-    const DbSortRule* FindOtherRule(const DbSortRule& a_rule) const;
+    const DbSortRule* FindFirstOtherRule(const DbSortRule& a_rule) const;
     // Returns true if a rule in `rules` other than a_rule has the value a_value for the setting
     // with the index a_settingIndex.
     bool IsValueUsedByOtherRule(const DbSortRule& a_rule, size_t a_settingIndex,
@@ -146,8 +146,8 @@ void DbSortMakeValuesUnique(DbSortRule& a_rule, const DbSortContext& a_context);
 // Hides the count and the destination of the following sheets if they have no effect with the
 // selected mode (see g_dbSortFollowingModes). The last three arguments are the indexes of these
 // settings in the rule.
-void DbSortHideUnusedFollowingSettings(DbSortRule& a_rule, int a_modeIndex, int a_countIndex,
-                                       int a_destinationIndex);
+void DbSortHideUnusedFollowingSheetSettings(DbSortRule& a_rule, int a_modeIndex, int a_countIndex,
+                                            int a_destinationIndex);
 
 // Resets DbSortValue::isSetByCommand in all values. Call this at the end of a command.
 void DbSortResetIsSetByCommand(DbSortRule& a_rule);
@@ -158,7 +158,7 @@ extern const DbSortRuleKind g_dbSortBarcode;
 extern const DbSortRuleKind g_dbSortMultifeed;
 extern const DbSortRuleKind g_dbSortPatch;
 extern const DbSortRuleKind g_dbSortSize;
-inline bool DbSortIsFeatureOn(const DbSortRule& a_rules) { return a_rules.HasText(0, "true"); }
+inline bool DbSortIsFeatureOn(const DbSortRule& a_rules) { return a_rules.IsTextEqual(0, "true"); }
 
 // The sorting rules for one of the features by which the scanner can sort sheets, such as barcodes.
 struct DbSortFeature {

@@ -29,16 +29,16 @@ DbLimits GetLengthLimits(const DbSortRule& a_rule, const DbSortContext& a_contex
     constexpr int step = 12;
     const DbLimits tray = a_context.supportedValues.GetSupportedLimits(
         "sortsize" + a_rule.GetText(DESTINATION) + "length", step);
-    const DbSortRule* const other = a_context.FindOtherRule(a_rule);
+    const DbSortRule* const other = a_context.FindFirstOtherRule(a_rule);
     if (other == nullptr) {
         return tray;
     }
-    const bool hasBegin = !other->HasText(LENGTHMODE, "lessthan");
-    const bool hasEnd = !other->HasText(LENGTHMODE, "greaterthan");
+    const bool hasBegin = !other->IsTextEqual(LENGTHMODE, "lessthan");
+    const bool hasEnd = !other->IsTextEqual(LENGTHMODE, "greaterthan");
     const int begin = other->GetNumber(LENGTH1);
-    const int end = other->GetNumber(other->HasText(LENGTHMODE, "between") ? LENGTH2 : LENGTH1);
-    const bool isLonger = a_rule.HasText(LENGTHMODE, "greaterthan") ||
-                          (a_rule.HasText(LENGTHMODE, "between") &&
+    const int end = other->GetNumber(other->IsTextEqual(LENGTHMODE, "between") ? LENGTH2 : LENGTH1);
+    const bool isLonger = a_rule.IsTextEqual(LENGTHMODE, "greaterthan") ||
+                          (a_rule.IsTextEqual(LENGTHMODE, "between") &&
                            (!hasBegin || (hasEnd && a_rule.GetNumber(LENGTH1) >= begin)));
     if (isLonger) {
         return {hasEnd ? std::clamp(end, tray.min, tray.max) : tray.min, tray.max, step};
@@ -50,7 +50,7 @@ void UpdateAccessAndLimits(DbSortRule& a_rule, const DbSortContext& a_context)
 {
     a_rule.values[LENGTH1].limits = a_rule.values[LENGTH2].limits =
         GetLengthLimits(a_rule, a_context);
-    if (a_rule.HasText(LENGTHMODE, "between")) {
+    if (a_rule.IsTextEqual(LENGTHMODE, "between")) {
         a_rule.values[LENGTH2].number =
             std::max(a_rule.GetNumber(LENGTH1), a_rule.GetNumber(LENGTH2));
     } else {

@@ -247,15 +247,16 @@ void UserInterfaceWriter::WriteKeywords(const DbSortRule& a_rule, size_t a_setti
 
 } // namespace
 
-std::string DbSortCreateXml(const DbSortRule& a_rules)
+std::string DbSortCreateXmlForScanner(const DbSortRule& a_rules)
 {
     XmlText text;
     WriteRuleForScanner(text, a_rules, 0);
     return text.ExtractText();
 }
 
-std::string DbSortCreateXml(const DbSortRule& a_rules, const CDbSortChoices& a_supportedValues,
-                            const DbSortView& a_view)
+std::string DbSortCreateXmlForUser(const DbSortRule& a_rules,
+                                   const CDbSortChoices& a_supportedValues,
+                                   const DbSortView& a_view)
 {
     UserInterfaceWriter people(a_supportedValues, a_view, DbSortIsFeatureOn(a_rules));
     people.Write(a_rules, 0, nullptr, 0, a_view.comparedRules);

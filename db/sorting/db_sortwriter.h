@@ -16,8 +16,9 @@ struct DbSortView {
 };
 
 // Returns the sorting rules a_rules as XML, as the scanner and profiles need them.
-std::string DbSortCreateXml(const DbSortRule& a_rules);
+std::string DbSortCreateXmlForScanner(const DbSortRule& a_rules);
 // Returns the sorting rules a_rules as XML for the user interface, with the access, limits and
 // labels of values.
-std::string DbSortCreateXml(const DbSortRule& a_rules, const CDbSortChoices& a_supportedValues,
-                            const DbSortView& a_view);
+std::string DbSortCreateXmlForUser(const DbSortRule& a_rules,
+                                   const CDbSortChoices& a_supportedValues,
+                                   const DbSortView& a_view);

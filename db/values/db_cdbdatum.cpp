@@ -20,7 +20,7 @@ CDbDatum::CDbDatum(EDBID_WINDOW a_window, CDbDatum& a_baseWindowObject)
     g_dbSettingTable.Enter(this);
 }
 
-void CDbDatum::RegisterAs(EDBID a_id, EDBBIN a_bin, const char* a_name)
+void CDbDatum::RegisterInSettingTable(EDBID a_id, EDBBIN a_bin, const char* a_name)
 {
     m_id = a_id;
     m_bin = a_bin;
@@ -55,14 +55,14 @@ CDbDatum& CDbDatum::DbDatumFindQuick(int a_window, int a_id, int a_bin)
 
 CDbDatum* CDbDatum::DbDatumFindFirst()
 {
-    return g_dbSettingTable.FindNextSupported(1, DB_BIN_MACHINE);
+    return g_dbSettingTable.FindFirstSupportedFrom(1, DB_BIN_MACHINE);
 }
 
 CDbDatum* CDbDatum::DbDatumFindNext(const CDbDatum* a_setting)
 {
     return a_setting->m_window != 0
                ? nullptr
-               : g_dbSettingTable.FindNextSupported(a_setting->m_id, a_setting->m_bin + 1);
+               : g_dbSettingTable.FindFirstSupportedFrom(a_setting->m_id, a_setting->m_bin + 1);
 }
 
 // Returns the name of an access for the log. Replies to tasks use fewer names (see
@@ -75,7 +75,7 @@ static const char* GetAccessName(EDBACCESS a_access)
     return static_cast<size_t>(a_access) < std::size(s_names) ? s_names[a_access] : "unknown";
 }
 
-EDBACCESS CDbDatum::ReplaceAccess(EDBACCESS a_newAccess)
+EDBACCESS CDbDatum::ReplaceAccessAndGetOld(EDBACCESS a_newAccess)
 {
     const OsGuard guard(g_dbLock);
     const EDBACCESS before = m_access;
@@ -84,11 +84,11 @@ EDBACCESS CDbDatum::ReplaceAccess(EDBACCESS a_newAccess)
                                                 a_newAccess != DB_ACCESS_UNDEFINED);
     }
     if (a_newAccess == DB_ACCESS_UNDEFINED) {
-        MarkChanges(DB_NOTIFY_ALL, false);
+        SetChangeMarks(DB_NOTIFY_ALL, false);
     } else {
-        // Call MarkChanges before the access changes. It doesn't mark unsupported settings, so a
+        // Call SetChangeMarks before the access changes. It doesn't mark unsupported settings, so a
         // setting that only now becomes supported isn't marked.
-        MarkChanges(DB_NOTIFY_ACCESS);
+        SetChangeMarks(DB_NOTIFY_ACCESS);
     }
     m_access = a_newAccess;
     OS_LOG_DEBUG("=== %s(%d,%d) access:%s was:%s by:%s", m_name, m_window, m_bin,
@@ -126,7 +126,7 @@ int CDbDatum::GetCurrentLong()
     }
     if (m_callbacks[DB_CALLBACK_GETLONG] != nullptr && !TestDbState(DB_STATE_FIXCURRENT)) {
         const OsGuard guard(g_dbLock);
-        CallDeviceCallback(DB_CALLBACK_GETLONG);
+        ExchangeValueWithDevice(DB_CALLBACK_GETLONG);
     }
     return m_current;
 }
@@ -146,21 +146,22 @@ void CDbDatum::ForceCurrentLong(int a_value)
         OS_LOG_ERROR("%d is not a DB_DATATYPE_LONG...", m_id);
         return;
     }
-    MarkChanges(DB_NOTIFY_VALUE);
-    if (m_lookup != nullptr && m_lookup->IsInGroup(g_dbProfileGroups) && m_id != DB_ID_WINDOWBIN) {
-        MarkChanges(DB_NOTIFY_PROFILES, a_value != m_profile);
+    SetChangeMarks(DB_NOTIFY_VALUE);
+    if (m_lookup != nullptr && m_lookup->IsInAnyGroup(g_dbProfileGroups) &&
+        m_id != DB_ID_WINDOWBIN) {
+        SetChangeMarks(DB_NOTIFY_PROFILES, a_value != m_profile);
     }
     CopyCurrentLong(a_value);
     // If the scanner has changed the value, Restore must not undo this change.
     if (TestDbState(DB_STATE_DEVICEEXCHANGE) && a_value != m_previous) {
         m_valueSnapshots.SetAll(a_value);
     }
-    CallDeviceCallback(DB_CALLBACK_SETLONG);
+    ExchangeValueWithDevice(DB_CALLBACK_SETLONG);
     if (DbIsCameraBin(m_bin)) {
-        MarkDifferencesBetweenCameras();
+        MarkIfCamerasDiffer();
     }
     if (m_id == DB_ID_CAMERAENABLE && m_window != 0) {
-        MarkDifferencesOfCameraSettings();
+        MarkAllSettingsIfCamerasDiffer();
     }
     OS_LOG_DEBUG("=== %s(%d,%d):%d was:%d", m_name, m_window, m_bin, m_current, m_previous);
 }
@@ -176,7 +177,7 @@ void CDbDatum::FixDefaultResetLong(int a_value)
 {
     const OsGuard guard(g_dbLock);
     CopyCurrentLong(a_value);
-    CallDeviceCallback(DB_CALLBACK_SETLONG);
+    ExchangeValueWithDevice(DB_CALLBACK_SETLONG);
 }
 
 const char* CDbDatum::GetStringMember(std::string DbStringValues::*a_member) const
@@ -192,7 +193,7 @@ const char* CDbDatum::GetCurrentString()
 {
     if (m_callbacks[DB_CALLBACK_GETSTRING] != nullptr && !TestDbState(DB_STATE_FIXCURRENT)) {
         const OsGuard guard(g_dbLock);
-        CallDeviceCallback(DB_CALLBACK_GETSTRING);
+        ExchangeValueWithDevice(DB_CALLBACK_GETSTRING);
     }
     return GetStringMember(&DbStringValues::current);
 }
@@ -239,17 +240,17 @@ EDBSTS CDbDatum::ForceCurrentString(const char* a_text)
     if (status != DB_STS_SUCCESS) {
         return status;
     }
-    MarkChanges(DB_NOTIFY_VALUE);
-    if (m_lookup != nullptr && m_lookup->IsInGroup(g_dbProfileGroups)) {
-        MarkChanges(DB_NOTIFY_PROFILES, a_text != m_strings->profile);
+    SetChangeMarks(DB_NOTIFY_VALUE);
+    if (m_lookup != nullptr && m_lookup->IsInAnyGroup(g_dbProfileGroups)) {
+        SetChangeMarks(DB_NOTIFY_PROFILES, a_text != m_strings->profile);
     }
     CopyCurrentString(a_text);
     if (TestDbState(DB_STATE_DEVICEEXCHANGE) && m_strings->current != m_strings->previous) {
         m_strings->restore.SetAll(m_strings->current);
     }
-    CallDeviceCallback(DB_CALLBACK_SETSTRING);
+    ExchangeValueWithDevice(DB_CALLBACK_SETSTRING);
     if (DbIsCameraBin(m_bin)) {
-        MarkDifferencesBetweenCameras();
+        MarkIfCamerasDiffer();
     }
     return DB_STS_SUCCESS;
 }
@@ -272,7 +273,7 @@ void CDbDatum::CopyCurrentString(const char* a_text)
     m_strings->previous.swap(m_strings->current);
 }
 
-void CDbDatum::StoreAsProfileValue()
+void CDbDatum::RememberAsProfileValue()
 {
     const OsGuard guard(g_dbLock);
     if (m_strings == nullptr) {
@@ -332,7 +333,7 @@ void CDbDatum::RegisterCallback(EDBCALLBACK a_occasion, DbDeviceCallback* a_call
     m_callbacks[a_occasion] = a_callback;
 }
 
-void CDbDatum::CallDeviceCallback(EDBCALLBACK a_occasion)
+void CDbDatum::ExchangeValueWithDevice(EDBCALLBACK a_occasion)
 {
     if (DbDeviceCallback* const device = m_callbacks[a_occasion]) {
         const CDbUnlockScope out;
@@ -343,10 +344,10 @@ void CDbDatum::CallDeviceCallback(EDBCALLBACK a_occasion)
 void CDbDatum::Load()
 {
     const OsGuard guard(g_dbLock);
-    CallDeviceCallback(DB_CALLBACK_LOAD);
+    ExchangeValueWithDevice(DB_CALLBACK_LOAD);
 }
 
-void CDbDatum::MarkChanges(unsigned a_changes, bool a_isMarked)
+void CDbDatum::SetChangeMarks(unsigned a_changes, bool a_isMarked)
 {
     constexpr unsigned seen = DB_NOTIFY_VALUE | DB_NOTIFY_CONSTRAINT;
     CDbReactionPass* const pass = g_dbLock.GetThreadState().reactionPass;
@@ -372,7 +373,7 @@ bool CDbDatum::IsValueDifferentFrom(const CDbDatum* a_otherCamera) const
 
 // Updates the marks that tell whether the setting differs between sides and between image types. If
 // the value of the same camera differs in another window, both marks are set.
-void CDbDatum::MarkDifferencesBetweenCameras()
+void CDbDatum::MarkIfCamerasDiffer()
 {
     if (!DbIsWindowUsed(m_window)) {
         return;
@@ -392,19 +393,19 @@ void CDbDatum::MarkDifferencesBetweenCameras()
                 isOtherImage || isOther || differs(window, DbGetCameraForOtherImageType(m_bin));
         }
     }
-    MarkChanges(DB_NOTIFY_SIDES, isOtherSide);
-    MarkChanges(DB_NOTIFY_IMAGES, isOtherImage);
+    SetChangeMarks(DB_NOTIFY_SIDES, isOtherSide);
+    SetChangeMarks(DB_NOTIFY_IMAGES, isOtherImage);
 }
 
 // Called after a camera was turned on or off in one of the windows 1 to 10. Updates the marks for
 // differences of all settings of this camera that can differ between windows.
-void CDbDatum::MarkDifferencesOfCameraSettings() const
+void CDbDatum::MarkAllSettingsIfCamerasDiffer() const
 {
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
         CDbDatum* const datum =
             g_dbSettingTable.HasValuesPerWindow(id) ? g_dbSettingTable.Get(0, id, m_bin) : nullptr;
         if (datum != nullptr && datum->IsSupported()) {
-            datum->MarkDifferencesBetweenCameras();
+            datum->MarkIfCamerasDiffer();
         }
     }
 }
@@ -425,7 +426,8 @@ bool CDbDatum::IsUsedByAnyDevice(EDBDEVICEDATA a_devices) const
            ((mine & devices) != 0 && (a_devices & devices) != 0);
 }
 
-void CDbDatum::AddXmlElement(const char* a_text, EDBDEVICEDATA a_devices, const char* a_elementName)
+void CDbDatum::AddElementToSetupTask(const char* a_text, EDBDEVICEDATA a_devices,
+                                     const char* a_elementName)
 {
     if (a_elementName == nullptr && m_lookup == nullptr) {
         OS_LOG_ERROR("pdblookup2 is NULL...");

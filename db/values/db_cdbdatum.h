@@ -89,7 +89,7 @@ public:
     CDbDatum& operator=(const CDbDatum&) = delete;
     // Sets what this object stands for, and enters it into the table of all setting objects. a_name
     // must exist as long as the object.
-    void RegisterAs(EDBID a_id, EDBBIN a_bin, const char* a_name);
+    void RegisterInSettingTable(EDBID a_id, EDBBIN a_bin, const char* a_name);
     void SetLookupRecord(DbLookup2* a_record) { m_lookup = a_record; }
 
     EDBID_WINDOW GetWindow() const { return m_window; }
@@ -117,7 +117,8 @@ public:
     EDBACCESS GetAccess() const { return m_access == 0 ? m_baseWindowObject->m_access : m_access; }
     EDBACCESS SetAccess(EDBACCESS a_access) // returns the previous access
     {
-        return a_access == m_access || m_id == DB_ID_UNDEFINED ? m_access : ReplaceAccess(a_access);
+        return a_access == m_access || m_id == DB_ID_UNDEFINED ? m_access
+                                                               : ReplaceAccessAndGetOld(a_access);
     }
     bool IsSupported() const { return GetAccess() != DB_ACCESS_UNDEFINED; } // by the model
     // Returns true if the value can be set now. While a profile is being loaded, the values of
@@ -168,7 +169,7 @@ public:
     void SetSizetMaxString(size_t a_characters); // in characters
 
     // Stores the current value as the value in the current profile.
-    void StoreAsProfileValue();
+    void RememberAsProfileValue();
 
     // Remember stores everything that a caller can change: the value, access, list and limits.
     // Restore sets the setting to what was remembered for the same purpose.
@@ -244,10 +245,10 @@ protected:
     // Adds an element with a_text to the current task of the scan setup, if one of the devices in
     // a_devices uses this setting. a_elementName is the element's name, by default the keyword of
     // the setting.
-    void AddXmlElement(const char* a_text, EDBDEVICEDATA a_devices,
-                       const char* a_elementName = nullptr);
+    void AddElementToSetupTask(const char* a_text, EDBDEVICEDATA a_devices,
+                               const char* a_elementName = nullptr);
     // Sets or clears marks for changes. a_changes are bits of EDBNOTIFY.
-    void MarkChanges(unsigned a_changes, bool a_isMarked = true);
+    void SetChangeMarks(unsigned a_changes, bool a_isMarked = true);
     // Sets the access and the devices that use this setting. a_value becomes the value and the
     // default.
     void Init(EDBACCESS a_access, EDBDEVICEDATA a_devices, int a_value);
@@ -259,10 +260,10 @@ private:
     // The active states of the scanner, as bits 1 << EDBSTATE.
     static inline std::atomic<unsigned> ms_scannerStates = 0;
 
-    EDBACCESS ReplaceAccess(EDBACCESS a_newAccess);
-    void CallDeviceCallback(EDBCALLBACK a_occasion) OS_REQUIRES(g_dbLock);
-    void MarkDifferencesBetweenCameras();
-    void MarkDifferencesOfCameraSettings() const;
+    EDBACCESS ReplaceAccessAndGetOld(EDBACCESS a_newAccess);
+    void ExchangeValueWithDevice(EDBCALLBACK a_occasion) OS_REQUIRES(g_dbLock);
+    void MarkIfCamerasDiffer();
+    void MarkAllSettingsIfCamerasDiffer() const;
     bool IsValueDifferentFrom(const CDbDatum* a_otherCamera) const;
     EDBSTS ValidateString(const char* a_text, const char* a_argumentName) const;
     const char* GetStringMember(std::string DbStringValues::*a_member) const;

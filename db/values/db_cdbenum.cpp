@@ -34,7 +34,7 @@ void CDbEnum::AddCurrentItem(int a_value)
 {
     if (!HasCurrentItem(a_value)) {
         m_currentList.push_back(a_value);
-        MarkChanges(DB_NOTIFY_CONSTRAINT);
+        SetChangeMarks(DB_NOTIFY_CONSTRAINT);
     }
 }
 
@@ -46,13 +46,13 @@ void CDbEnum::DeleteCurrentItem(int a_value)
     if (GetCurrentLong() == a_value) {
         StoreValue(m_currentList.empty() ? 0 : m_currentList[0]);
     }
-    MarkChanges(DB_NOTIFY_CONSTRAINT);
+    SetChangeMarks(DB_NOTIFY_CONSTRAINT);
 }
 
 void CDbEnum::DeleteAllCurrentItems()
 {
     m_currentList.clear();
-    MarkChanges(DB_NOTIFY_CONSTRAINT);
+    SetChangeMarks(DB_NOTIFY_CONSTRAINT);
 }
 
 int CDbEnum::GetValueOrFallback(int a_value) const
@@ -66,7 +66,7 @@ void CDbEnum::SetCurrentList(const std::vector<int>& a_values)
 {
     if (m_currentList != a_values) {
         m_currentList = a_values;
-        MarkChanges(DB_NOTIFY_CONSTRAINT);
+        SetChangeMarks(DB_NOTIFY_CONSTRAINT);
     }
     if (const int value = GetValueOrFallback(GetCurrentLongNoCallback());
         value != GetCurrentLongNoCallback()) {
@@ -104,8 +104,8 @@ std::vector<int>& CDbEnum::NewProfileContainer()
 void CDbEnum::UpdateProfileMark()
 {
     if (m_profileList && GetLookupRecord() != nullptr &&
-        GetLookupRecord()->IsInGroup(g_dbProfileGroups)) {
-        MarkChanges(DB_NOTIFY_PROFILES, *m_profileList != m_currentList);
+        GetLookupRecord()->IsInAnyGroup(g_dbProfileGroups)) {
+        SetChangeMarks(DB_NOTIFY_PROFILES, *m_profileList != m_currentList);
     }
 }
 
@@ -119,7 +119,7 @@ void CDbEnum::Restore(DbSnapshotKind a_purpose)
 {
     if (m_currentList != m_listSnapshots[a_purpose]) {
         m_currentList = m_listSnapshots[a_purpose];
-        MarkChanges(DB_NOTIFY_CONSTRAINT);
+        SetChangeMarks(DB_NOTIFY_CONSTRAINT);
     }
     CDbDatum::Restore(a_purpose);
 }
@@ -140,7 +140,7 @@ void CDbEnum::Reset()
 {
     StoreValue(GetDefaultLong());
     m_currentList = m_defaultList;
-    MarkChanges(DB_NOTIFY_CONSTRAINT);
+    SetChangeMarks(DB_NOTIFY_CONSTRAINT);
 }
 
 void CDbEnum::FixDefaultReset()
@@ -197,7 +197,7 @@ void CDbEnum::ApplyListRule(const std::string& a_list)
 void CDbEnum::FixDefault()
 {
     const char* const word = GetLookupRecord() == nullptr ? "" : GetLookupRecord()->driverLexicon;
-    if (*word != '\0' && g_dbSettingTable.config->MayExcludeValues(word)) {
+    if (*word != '\0' && g_dbSettingTable.config->MightExcludeValuesOf(word)) {
         const std::string ofModel = std::string("app_") + word;
         ApplyListRule(ofModel);
         ApplyListRule(ofModel + "_caller");
@@ -215,6 +215,6 @@ void CDbEnum::MakeXml(int a_value, EDBDEVICEDATA a_devices)
     if (value == nullptr) {
         OS_LOG_ERROR("Can't find %d in %s", a_value, GetLookupRecord()->lexicon);
     } else {
-        AddXmlElement(value->lexicon, a_devices);
+        AddElementToSetupTask(value->lexicon, a_devices);
     }
 }

@@ -26,7 +26,7 @@ void CDbNotify::Set(unsigned a_changes, CDbDatum* a_setting)
         OS_LOG_ERROR("access is undefined...");
         return;
     }
-    UpdateMarks(a_changes, a_setting, true);
+    SetChangeMarks(a_changes, a_setting, true);
 }
 
 void CDbNotify::Reset(unsigned a_changes, CDbDatum* a_setting)
@@ -35,12 +35,12 @@ void CDbNotify::Reset(unsigned a_changes, CDbDatum* a_setting)
         OS_LOG_ERROR("a_hdbdatum is NULL...");
         return;
     }
-    UpdateMarks(a_changes, a_setting, false);
+    SetChangeMarks(a_changes, a_setting, false);
 }
 
 // Called several times for each change, so it must be fast. Each bit of EDBNOTIFY has its own set
 // of marked settings: the first bits in m_changeSets, and the others in m_differenceSets.
-void CDbNotify::UpdateMarks(unsigned a_changes, CDbDatum* a_setting, bool a_isMarked)
+void CDbNotify::SetChangeMarks(unsigned a_changes, CDbDatum* a_setting, bool a_isMarked)
 {
     const EDBID id = a_setting->GetId();
     for (unsigned kinds = a_changes; kinds != 0; kinds &= kinds - 1) {

@@ -43,7 +43,7 @@ private:
         int count = 0;
     };
 
-    void UpdateMarks(unsigned a_changes, CDbDatum* a_setting, bool a_isMarked);
+    void SetChangeMarks(unsigned a_changes, CDbDatum* a_setting, bool a_isMarked);
     CDbDatum* FindNextMarked(unsigned a_change, int a_window, int a_bin, size_t a_previousId) const;
 
     std::array<Members, 4> m_changeSets = {}; // by kind: value, access, constraint, profile

@@ -47,7 +47,7 @@ EDBSTS CDbRange::SetCurrent(int a_value, int a_min, int a_max, int a_step, CDbDa
     }
     (a_windowObject == nullptr ? this : a_windowObject)->StoreValue(a_value);
     m_limits = CorrectStep(limits);
-    MarkChanges(DB_NOTIFY_CONSTRAINT);
+    SetChangeMarks(DB_NOTIFY_CONSTRAINT);
     return DB_STS_SUCCESS;
 }
 
@@ -85,7 +85,7 @@ void CDbRange::Restore(DbSnapshotKind a_purpose)
 {
     if (m_limits != m_limitsSnapshots[a_purpose]) {
         m_limits = m_limitsSnapshots[a_purpose];
-        MarkChanges(DB_NOTIFY_CONSTRAINT);
+        SetChangeMarks(DB_NOTIFY_CONSTRAINT);
     }
     CDbDatum::Restore(a_purpose);
 }
@@ -94,7 +94,7 @@ void CDbRange::Reset()
 {
     StoreValue(GetDefaultLong());
     m_limits = m_defaultLimits;
-    MarkChanges(DB_NOTIFY_CONSTRAINT);
+    SetChangeMarks(DB_NOTIFY_CONSTRAINT);
 }
 
 void CDbRange::FixDefaultReset()

@@ -37,7 +37,7 @@ EDBSTS CDbString::Validate(EDBID_WINDOW, const char* a_text)
 void CDbString::Reset()
 {
     FixDefaultReset();
-    MarkChanges(DB_NOTIFY_VALUE);
+    SetChangeMarks(DB_NOTIFY_VALUE);
 }
 
 void CDbString::FixDefaultReset() { m_ownStrings.current = m_ownStrings.defaultValue; }

@@ -35,7 +35,7 @@ public:
 
     // Returns the next setting that the model supports, starting at a_id and a_bin, or null. Only
     // searches the base window.
-    CDbDatum* FindNextSupported(int a_id, int a_bin) const
+    CDbDatum* FindFirstSupportedFrom(int a_id, int a_bin) const
     {
         for (; a_id < DB_ID_LAST; ++a_id, a_bin = DB_BIN_MACHINE) {
             for (; a_bin < DB_BIN_LAST; ++a_bin) {

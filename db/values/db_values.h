@@ -34,7 +34,7 @@ inline bool DbIsCameraOn(int a_window, int a_bin)
 
 // Returns true if the camera a_bin is on in a_window, and the paper source has this camera. A
 // flatbed has no rear cameras.
-inline bool DbIsCameraOnForPaperSource(int a_window, int a_bin)
+inline bool DbIsCameraOnAndInPaperSource(int a_window, int a_bin)
 {
     return DbIsCameraOn(a_window, a_bin) &&
            !(DbIsRearBin(a_bin) &&
@@ -43,13 +43,13 @@ inline bool DbIsCameraOnForPaperSource(int a_window, int a_bin)
 
 // Returns a camera that is used and its window, as a value of the setting WINDOWBIN. Returns -1 if
 // no camera is used. Prefers the current window, and then the order of DbGetCamerasStartingWith.
-inline int DbFindCameraOrSubstitute(EDBBIN a_preferred)
+inline int DbFindCameraThatIsOn(EDBBIN a_preferredCamera)
 {
     const int current = DbGetMachineValue(DB_ID_WINDOW);
     for (int place = -1; place < g_dbSettingTable.windowCount; ++place) {
         const int window = place < 0 ? current : place;
-        for (const EDBBIN bin : DbGetCamerasStartingWith(a_preferred)) {
-            if (DbIsCameraOnForPaperSource(window, bin)) {
+        for (const EDBBIN bin : DbGetCamerasStartingWith(a_preferredCamera)) {
+            if (DbIsCameraOnAndInPaperSource(window, bin)) {
                 return DbGetWindowBin(window, bin);
             }
         }
@@ -59,13 +59,13 @@ inline int DbFindCameraOrSubstitute(EDBBIN a_preferred)
 
 // Returns true if a scan would still deliver images if the camera a_bin were turned off in
 // a_window. If a_bin is omitted, all cameras of the window count as turned off.
-inline bool DbHasImagesIfCameraIsOff(int a_window, int a_bin = g_dbCurrentCameraOrWindow)
+inline bool DbIsAnyOtherCameraOn(int a_window, int a_bin = g_dbCurrentCameraOrWindow)
 {
     for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
             const bool isLeft =
                 window != a_window || (a_bin != g_dbCurrentCameraOrWindow && bin != a_bin);
-            if (isLeft && DbIsCameraOnForPaperSource(window, bin)) {
+            if (isLeft && DbIsCameraOnAndInPaperSource(window, bin)) {
                 return true;
             }
         }

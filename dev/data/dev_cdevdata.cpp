@@ -13,7 +13,7 @@
 bool CDevData::DataEntry(const char* a_task, const char** a_reply, CDev* a_driverSession)
 {
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<CALLER2DRV>%s</CALLER2DRV>", a_task);
-    const bool isLast = m_taskProcessor.ProcessTaskAndCheckIfLast(a_task, a_driverSession);
+    const bool isLast = m_taskProcessor.ProcessTaskAndCheckIfClosing(a_task, a_driverSession);
     *a_reply = m_taskProcessor.GetReply();
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<DRV2CALLER>%s</DRV2CALLER>", *a_reply);
     return isLast;
@@ -99,10 +99,10 @@ void CDevData::SaveScanResult(EDBID_FIRMWARE a_device, CDatabase& a_database,
         return;
     }
     if (isFailure &&
-        DevWriteAccumulators(folder,
-                             {static_cast<int32_t>(a_result.multifeeds),
-                              a_result.isPaperJam ? 1 : 0, a_result.isOtherError ? 1 : 0},
-                             true) != OS_STS_SUCCESS) {
+        DevWriteFailureCounts(folder,
+                              {static_cast<int32_t>(a_result.multifeeds),
+                               a_result.isPaperJam ? 1 : 0, a_result.isOtherError ? 1 : 0},
+                              true) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Failed to increment the accumulators...<%s>", scanner.serialNumber.c_str());
     }
     if (!isHistoryOff) {

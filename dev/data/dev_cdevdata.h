@@ -61,10 +61,10 @@ public:
     bool GetLog(EGLI_TYPE a_layout, DeviceLog* a_log, CDatabase& a_database, CDev& a_session) const;
 
     static std::string GetIsisName() { return DevGetIsisDriverName(); }
-    static std::string GetFileSetScanIni() { return DevIsisExternalLogPath(); }
+    static std::string GetFileSetScanIni() { return DevIsisLogPathOutsideModelFolder(); }
 
     // Adds a scan to the history of the scanner's scans, and the scan's failures to the scanner's
-    // counts (DevAccumulators). Call this at the end of each scan.
+    // counts (DevFailureCounts). Call this at the end of each scan.
     void SaveScanResult(EDBID_FIRMWARE a_device, CDatabase& a_database,
                         const DevScanResult& a_result) const;
 

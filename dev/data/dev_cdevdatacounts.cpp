@@ -11,18 +11,18 @@
 
 struct Accumulator {
     const char* name;
-    std::optional<int32_t> DevAccumulators::*value;
+    std::optional<int32_t> DevFailureCounts::*value;
 };
 
 static constexpr Accumulator s_accumulators[] = {
-    {"multifeedcount", &DevAccumulators::multifeeds},
-    {"paperjamcount", &DevAccumulators::paperJams},
-    {"othererrorcount", &DevAccumulators::otherErrors},
+    {"multifeedcount", &DevFailureCounts::multifeeds},
+    {"paperjamcount", &DevFailureCounts::paperJams},
+    {"othererrorcount", &DevFailureCounts::otherErrors},
 };
 
 // Adds a_counts to the counts in a_before, the previous content of the file. Returns the new
 // content.
-static std::string Add(const std::string& a_before, const DevAccumulators& a_counts)
+static std::string Add(const std::string& a_before, const DevFailureCounts& a_counts)
 {
     std::string text = "<accumulators>\n";
     for (const Accumulator& accumulator : s_accumulators) {
@@ -46,22 +46,23 @@ static EOSSTS Read(const std::string& a_path, std::string* a_text)
     return OS_STS_SUCCESS;
 }
 
-static std::string GetAccumulatorsPath(const std::string& a_folder)
+static std::string GetFailureCountsPath(const std::string& a_folder)
 {
     return a_folder + "/accumulators.xml";
 }
 
-std::string DevReadAccumulatorsXml(const std::string& a_dataFolder)
+std::string DevReadFailureCountsXml(const std::string& a_dataFolder)
 {
     std::string text;
-    std::ignore = Read(GetAccumulatorsPath(a_dataFolder), &text); // if this fails, all counts are 0
+    // If this fails, all counts are 0.
+    std::ignore = Read(GetFailureCountsPath(a_dataFolder), &text);
     return Add(text, {});
 }
 
-EOSSTS DevWriteAccumulators(const DevDataFolderLock& a_folder, const DevAccumulators& a_counts,
-                            bool a_addsToStoredCounts)
+EOSSTS DevWriteFailureCounts(const DevDataFolderLock& a_folder, const DevFailureCounts& a_counts,
+                             bool a_addsToStoredCounts)
 {
-    const std::string path = GetAccumulatorsPath(a_folder.GetPath());
+    const std::string path = GetFailureCountsPath(a_folder.GetPath());
     std::string before;
     if (a_addsToStoredCounts) {
         if (const EOSSTS status = Read(path, &before); status != OS_STS_SUCCESS) {

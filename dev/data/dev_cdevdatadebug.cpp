@@ -193,7 +193,7 @@ EOSSTS DevReadDebugSettings(const std::string& a_userName, DevDebugSettings* a_s
     }
     bool isSame = true;
     const EOSSTS status =
-        DevCompareIsisSwitches(GetProgramSwitches(*a_settings, DEV_DEBUG_ISIS), &isSame);
+        DevCompareWithIsisSettingsFiles(GetProgramSwitches(*a_settings, DEV_DEBUG_ISIS), &isSame);
     if (!isSame) {
         a_settings->programs &= ~DEV_DEBUG_ISIS;
         a_settings->hasDifferentSwitches = true;
@@ -203,7 +203,7 @@ EOSSTS DevReadDebugSettings(const std::string& a_userName, DevDebugSettings* a_s
 
 // ---- Other keys
 
-EOSSTS DevWriteIniKey(const DevIniKey& a_key, const std::string& a_userName)
+EOSSTS DevWriteIniKeyOfProgram(const DevIniKey& a_key, const std::string& a_userName)
 {
     if (!OsIsSafeFileName(a_key.program)) {
         OS_LOG_ERROR("Bad program...<%s>", a_key.program.c_str());

@@ -51,4 +51,4 @@ struct DevIniKey {
 };
 // Changes or deletes a key in a program's INI file. a_userName selects the user, as for
 // DevWriteDebugSettings. Returns OS_STS_BADARGUMENT if a_key.program isn't a plain file name.
-EOSSTS DevWriteIniKey(const DevIniKey& a_key, const std::string& a_userName);
+EOSSTS DevWriteIniKeyOfProgram(const DevIniKey& a_key, const std::string& a_userName);

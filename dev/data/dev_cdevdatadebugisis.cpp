@@ -177,7 +177,7 @@ EOSSTS DevWriteIsisSwitches(const DevDebugSwitches& a_switches)
     return status == OS_STS_SUCCESS ? WriteIsisDriverSwitches(a_switches) : status;
 }
 
-EOSSTS DevCompareIsisSwitches(const DevDebugSwitches& a_switches, bool* a_isSame)
+EOSSTS DevCompareWithIsisSettingsFiles(const DevDebugSwitches& a_switches, bool* a_isSame)
 {
     *a_isSame = AreIsisToolkitSwitchesEqual(a_switches);
     return CompareIsisDriverSwitches(a_switches, a_isSame);

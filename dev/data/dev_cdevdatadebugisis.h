@@ -1,6 +1,6 @@
 // The debug switches in the files of ISIS, an older scanner interface that is installed separately.
-// If ISIS isn't installed, DevWriteIsisSwitches does nothing, and DevCompareIsisSwitches reports no
-// difference.
+// If ISIS isn't installed, DevWriteIsisSwitches does nothing, and DevCompareWithIsisSettingsFiles
+// reports no difference.
 
 #pragma once
 
@@ -10,4 +10,4 @@
 EOSSTS DevWriteIsisSwitches(const DevDebugSwitches& a_switches);
 // Sets *a_isSame to true if the settings files of ISIS contain the same switches as a_switches,
 // otherwise to false.
-EOSSTS DevCompareIsisSwitches(const DevDebugSwitches& a_switches, bool* a_isSame);
+EOSSTS DevCompareWithIsisSettingsFiles(const DevDebugSwitches& a_switches, bool* a_isSame);

@@ -18,7 +18,7 @@ static void WriteDeviceXmlIfChanged(const DevDataFolderLock& a_folder,
                                     const DevScannerFacts& a_facts)
 {
     const std::string path = a_folder.GetPath("device.xml");
-    const std::string text = DevFormatScannerLog(GLI_TYPE_DEVICEXML, a_facts, nullptr);
+    const std::string text = DevFormatScannerFacts(GLI_TYPE_DEVICEXML, a_facts, nullptr);
     std::string before;
     uid_t owner = 0;
     if (OsReadFileAndOwner(path, -1, &before, &owner) == OS_STS_SUCCESS && before == text) {
@@ -39,7 +39,7 @@ void CDevData::UpdateDeviceXml(EDBID_FIRMWARE a_device, CDatabase& a_database,
         !DevQueryMeters(a_device, a_database, a_session, &facts.device)) {
         OS_LOG_ERROR("Our device isn't online, so we're not going to write device.xml...<%s> <%s>",
                      scanner.serialNumber.c_str(),
-                     DevFormatScannerLog(GLI_TYPE_DEVICEXML, facts, nullptr).c_str());
+                     DevFormatScannerFacts(GLI_TYPE_DEVICEXML, facts, nullptr).c_str());
         return;
     }
     DevDataFolderLock folder;
@@ -104,7 +104,7 @@ bool CDevData::GetLog(EGLI_TYPE a_layout, DeviceLog* a_log, CDatabase& a_databas
         if (folder.Open(scanner.folder, scanner.serialNumber) != OS_STS_SUCCESS) {
             return false;
         }
-        DevFacts remembered = DevReadFactsFromFolder(folder.GetPath());
+        DevFacts remembered = DevReadScannerFactsFromFolder(folder.GetPath());
         const bool isNews = std::ranges::any_of(meters, [&remembered](const auto& a_meter) {
             return remembered[a_meter.first] != a_meter.second;
         });
@@ -114,7 +114,7 @@ bool CDevData::GetLog(EGLI_TYPE a_layout, DeviceLog* a_log, CDatabase& a_databas
             WriteDeviceXmlIfChanged(folder, facts);
         }
     }
-    a_log->text = DevFormatScannerLog(a_layout, facts, &a_database);
+    a_log->text = DevFormatScannerFacts(a_layout, facts, &a_database);
     a_log->packageName = a_log->packageVersion = {};
     if (a_layout == GLI_TYPE_TEXT) {
         SetPackageVersions(a_log, facts);

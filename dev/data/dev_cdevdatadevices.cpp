@@ -54,12 +54,12 @@ static std::string CreateDeviceElement(const std::string& a_descriptionFolder,
         OsPathExists(mark) ? IsOnlineFileOpen(mark) : HasRunningProcessId(a_usageFolder);
     const bool isBusy = isOnline && OsIsAnyScannerInUse(nullptr) != 0;
     const auto word = [](bool a_isTrue) { return a_isTrue ? "true" : "false"; };
-    DevScannerFacts facts = {.device = DevReadFactsFromFolder(a_descriptionFolder)};
+    DevScannerFacts facts = {.device = DevReadScannerFactsFromFolder(a_descriptionFolder)};
     facts.device["serialnumber"] = a_serialNumber;
     facts.device.merge(a_installedVersions);
     return "\n\t<device>\n\t\t" + OsXmlCreateElement("deviceonline", word(isOnline)) + "\n\t\t" +
            OsXmlCreateElement("devicebusy", word(isBusy)) + "\n" +
-           DevFormatScannerLog(GLI_TYPE_LISTED, facts, nullptr) + "\n\t</device>";
+           DevFormatScannerFacts(GLI_TYPE_LISTED, facts, nullptr) + "\n\t</device>";
 }
 
 EOSSTS DevWriteDeviceList(const std::string& a_path)

@@ -66,7 +66,7 @@ using DevSettingAttributes = std::array<uint8_t, 512>;
 inline constexpr uint8_t g_devAttributeContainer = 3;
 inline constexpr uint8_t g_devAttributeByte = 8;       // a range whose values fit into a byte
 inline constexpr uint8_t g_devAttributeCameras = 0xF0; // a bit for each camera that has the setting
-constexpr uint8_t DevGetCameraAttributeBit(int a_bin)
+constexpr uint8_t DevGetHistoryBitOfCamera(int a_bin)
 {
     return static_cast<uint8_t>(1U << (a_bin + 2));
 }

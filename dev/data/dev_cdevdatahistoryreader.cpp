@@ -425,7 +425,7 @@ void HistoryReporter::AddNextSetting(HistoryInput* a_input, bool a_areSidesEqual
     static constexpr std::array<const char*, 4> suffixes = {".fb00", ".rb00", ".fc00", ".rc00"};
     for (size_t i = 0; i < suffixes.size(); ++i) {
         const int bin = g_devHistoryBins[i];
-        if ((attributes & DevGetCameraAttributeBit(bin)) != 0) {
+        if ((attributes & DevGetHistoryBitOfCamera(bin)) != 0) {
             if (!isCommon && !(a_areSidesEqual && DbIsRearBin(bin))) {
                 value = ReadSettingValue(a_input, record, attributes);
             }

@@ -42,7 +42,7 @@ std::string DevIsisToolkitIniPath()
     return root.starts_with('/') && OsPathExists(folder) ? folder + "/setscan.ini" : "";
 }
 
-std::string DevIsisExternalLogPath()
+std::string DevIsisLogPathOutsideModelFolder()
 {
     const std::string settings = DevIsisToolkitIniPath();
     const auto read = [&settings](const char* a_key) {

@@ -17,4 +17,4 @@ std::string DevIsisToolkitIniPath();
 
 // Returns the path of the log that ISIS writes, if it is outside the model's own folder. Otherwise,
 // or if ISIS writes no log, returns an empty string.
-std::string DevIsisExternalLogPath();
+std::string DevIsisLogPathOutsideModelFolder();

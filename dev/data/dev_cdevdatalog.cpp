@@ -345,19 +345,19 @@ std::string FormatProgramLog(EGLI_TYPE a_layout, const DevFacts& a_facts)
 
 } // namespace
 
-std::string DevFormatScannerLog(EGLI_TYPE a_layout, const DevScannerFacts& a_facts,
-                                CDatabase* a_database)
+std::string DevFormatScannerFacts(EGLI_TYPE a_layout, const DevScannerFacts& a_facts,
+                                  CDatabase* a_database)
 {
     return (s_userLayouts >> a_layout & 1U) != 0 ? FormatUserLog(a_layout, a_facts, *a_database)
                                                  : FormatProgramLog(a_layout, a_facts.device);
 }
 
-DevFacts DevParseDeviceXml(const std::string& a_text)
+DevFacts DevParseDeviceXmlFile(const std::string& a_fileContent)
 {
     DevFacts facts;
     for (const FactRow& row : s_rows) {
         if ((row.layouts & s_deviceXml) != 0) {
-            const std::string value = OsXmlReadElement(a_text, row.element);
+            const std::string value = OsXmlReadElement(a_fileContent, row.element);
             facts[row.element] =
                 row.valueFormat == FactFormat::BLOCK ? DevRemoveIndentation(value) : value;
         }

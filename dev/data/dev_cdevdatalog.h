@@ -30,12 +30,12 @@ struct DevScannerFacts {
 
 // Returns a log that contains the facts about a scanner in a_facts. For GLI_TYPE_TEXT and
 // GLI_TYPE_COLUMNS, a_database provides the labels. For the other layouts, a_database may be null.
-std::string DevFormatScannerLog(EGLI_TYPE a_layout, const DevScannerFacts& a_facts,
-                                CDatabase* a_database);
+std::string DevFormatScannerFacts(EGLI_TYPE a_layout, const DevScannerFacts& a_facts,
+                                  CDatabase* a_database);
 
-// Reads the facts about a scanner from a_text, the content of a file `device.xml`
+// Reads the facts about a scanner from a_fileContent, the content of a file `device.xml`
 // (GLI_TYPE_DEVICEXML).
-DevFacts DevParseDeviceXml(const std::string& a_text);
+DevFacts DevParseDeviceXmlFile(const std::string& a_fileContent);
 
 // Shifts an XML text to the left until its first line isn't indented, and deletes empty lines.
 // Facts that consist of several XML elements are stored in DevFacts in this form.

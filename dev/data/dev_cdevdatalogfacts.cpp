@@ -87,8 +87,8 @@ static DevFacts GetFeederFacts(CDatabase& a_database)
         return config.Exists(a_key) ? std::to_string(config.GetNumber(a_key)) : "";
     };
     // If no driver is open, the configuration doesn't contain the model.
-    const bool isAsked = config.Exists("model", DB_CONFIGTARGET_ADF);
-    DevFacts facts = {{"model", isAsked ? config.GetString("model", DB_CONFIGTARGET_ADF) : ""},
+    const bool isModelKnown = config.Exists("model", DB_CONFIGTARGET_ADF);
+    DevFacts facts = {{"model", isModelKnown ? config.GetString("model", DB_CONFIGTARGET_ADF) : ""},
                       {"connection", a_database.GetWire(s_feeder)},
                       {"simplex", isDuplex ? "" : "true"},
                       {"printer", config.Exists("printer") ? "true" : ""},
@@ -257,15 +257,15 @@ void DevAddSoftwareVersions(EDBID_FIRMWARE a_device, const std::string& a_flatbe
 
 // ---- Stored description
 
-DevFacts DevReadFactsFromFolder(const std::string& a_folder)
+DevFacts DevReadScannerFactsFromFolder(const std::string& a_dataFolder)
 {
     std::string text;
     uid_t owner = 0;
     // If the file doesn't exist, the text stays empty.
-    std::ignore = OsReadFileAndOwner(a_folder + "/device.xml", -1, &text, &owner);
+    std::ignore = OsReadFileAndOwner(a_dataFolder + "/device.xml", -1, &text, &owner);
     OS_LOG_DEBUG("device.xml: %s", text.c_str());
-    DevFacts facts = DevParseDeviceXml(text);
-    facts["accumulators"] =
-        DevRemoveIndentation(OsXmlReadElement(DevReadAccumulatorsXml(a_folder), "accumulators"));
+    DevFacts facts = DevParseDeviceXmlFile(text);
+    facts["accumulators"] = DevRemoveIndentation(
+        OsXmlReadElement(DevReadFailureCountsXml(a_dataFolder), "accumulators"));
     return facts;
 }

@@ -21,6 +21,6 @@ bool DevQueryMeters(EDBID_FIRMWARE a_device, CDatabase& a_database, CDev& a_sess
 void DevAddSoftwareVersions(EDBID_FIRMWARE a_device, const std::string& a_flatbedFolder,
                             DevScannerFacts* a_facts);
 
-// Returns the facts about a scanner that are stored in a_folder, the scanner's data folder. Facts
-// that aren't stored are empty.
-DevFacts DevReadFactsFromFolder(const std::string& a_folder);
+// Returns the facts about a scanner that are stored in a_dataFolder, the scanner's data folder.
+// Facts that aren't stored are empty.
+DevFacts DevReadScannerFactsFromFolder(const std::string& a_dataFolder);

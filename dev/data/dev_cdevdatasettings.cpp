@@ -80,7 +80,7 @@ static uint8_t GetSettingAttributes(int a_id)
     };
     if (!add(DB_BIN_MACHINE, 0)) {
         for (const int bin : g_devHistoryBins) {
-            add(bin, DevGetCameraAttributeBit(bin));
+            add(bin, DevGetHistoryBitOfCamera(bin));
         }
     }
     const bool isByte = attributes != 0 && limits.min >= 0 && limits.max <= UINT8_MAX &&

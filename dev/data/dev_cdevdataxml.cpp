@@ -23,20 +23,20 @@ constexpr CDevDataXml::Command CDevDataXml::ms_commands[] = {
     {"import", &CDevDataXml::Import},
     {"manageget", &CDevDataXml::ReportHistory},
     {"manageclear", &CDevDataXml::DeleteHistory},
-    {"debuginquiry", &CDevDataXml::ReportDebugOptions},
+    {"debuginquiry", &CDevDataXml::ReportPossibleDebugSettings},
     {"debugget", &CDevDataXml::ReportDebugSettings},
     {"debugset", &CDevDataXml::ChangeDebugSettings},
-    {"forceset", &CDevDataXml::ChangeIniKey, true},
+    {"forceset", &CDevDataXml::ChangeIniKeyOfProgram, true},
 };
 
 CDevDataXml::CDevDataXml() = default;
 CDevDataXml::~CDevDataXml() = default;
 
-bool CDevDataXml::ProcessTaskAndCheckIfLast(const char* a_task, CDev* a_driverSession)
+bool CDevDataXml::ProcessTaskAndCheckIfClosing(const char* a_task, CDev* a_deviceSession)
 {
     ++m_replyCount;
     m_taskId = COsXmlTask::GetTaskId(a_task);
-    m_driverSession = a_driverSession;
+    m_deviceSession = a_deviceSession;
     m_reply.Clear();
     OsXmlDocument document;
     const EOSSTS status = document.Load(a_task, std::strlen(a_task));
@@ -107,7 +107,7 @@ CDevDataXml::CommandResult CDevDataXml::InterfaceOpen(const OsXmlNode& a_command
     if (folder.Open(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL), "") != OS_STS_SUCCESS) {
         return "busy";
     }
-    const bool isDone = !a_command["debug"] || ApplyDebugElement(a_command["debug"]);
+    const bool isDone = !a_command["debug"] || StoreDebugSettings(a_command["debug"]);
     return {isDone ? "success" : "fail",
             "<reportversionuser>" + OsXmlCreateElement("versiondriver", g_poscfg->GetVersion()) +
                 "<versiondriversimple>11.14</versiondriversimple></reportversionuser>"
@@ -132,8 +132,8 @@ CDevDataXml::CommandResult CDevDataXml::Set(const OsXmlNode& a_command)
 // scanner, which later calls return again. Returns null on failure.
 CDev* CDevDataXml::GetDeviceSession()
 {
-    if (m_driverSession != nullptr) {
-        return m_driverSession;
+    if (m_deviceSession != nullptr) {
+        return m_deviceSession;
     }
     if (m_ownSession == nullptr) {
         // If an earlier call has failed, its database still exists. Delete it first, because a
@@ -162,15 +162,15 @@ CDevDataXml::CommandResult CDevDataXml::SetAccumulators(const OsXmlNode& a_comma
                            static_cast<int32_t>(std::strtol(value.Text().c_str(), nullptr, 10)))
                      : std::nullopt;
     };
-    const DevAccumulators accumulators{count("multifeedcount"), count("paperjamcount"),
-                                       count("othererrorcount")};
+    const DevFailureCounts accumulators{count("multifeedcount"), count("paperjamcount"),
+                                        count("othererrorcount")};
     if (!accumulators.multifeeds && !accumulators.paperJams && !accumulators.otherErrors) {
         return "success";
     }
     const std::string number = a_command["serialnumber"].Text();
     DevDataFolderLock folder;
     if (folder.Open(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL), number) != OS_STS_SUCCESS ||
-        DevWriteAccumulators(folder, accumulators, false) != OS_STS_SUCCESS) {
+        DevWriteFailureCounts(folder, accumulators, false) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Failed to set the accumulators...<%s>", number.c_str());
         return "fail";
     }

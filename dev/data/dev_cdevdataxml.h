@@ -20,11 +20,11 @@ public:
     CDevDataXml();
     ~CDevDataXml();
     // Processes a task. Returns true if the task has closed the interface, usually with
-    // <interfaceclose>. a_driverSession is the device session of the open driver, or null if no
+    // <interfaceclose>. a_deviceSession is the device session of the open driver, or null if no
     // driver is open.
-    bool ProcessTaskAndCheckIfLast(const char* a_task, CDev* a_driverSession);
+    bool ProcessTaskAndCheckIfClosing(const char* a_task, CDev* a_deviceSession);
     // Returns the reply to the last task, or an empty string if the command has no reply. The reply
-    // is valid until the next call of ProcessTaskAndCheckIfLast.
+    // is valid until the next call of ProcessTaskAndCheckIfClosing.
     const char* GetReply()
     {
         return m_reply.IsError(true) ? COsXmlTask::ReportStatusFail() : m_reply.GetTaskBuffer();
@@ -59,17 +59,17 @@ private:
     CommandResult Set(const OsXmlNode& a_command);
     CommandResult SetAccumulators(const OsXmlNode& a_command);
     // Defined in dev_cdevdataxmldebug.cpp.
-    CommandResult ReportDebugOptions(const OsXmlNode& a_command);
+    CommandResult ReportPossibleDebugSettings(const OsXmlNode& a_command);
     CommandResult ReportDebugSettings(const OsXmlNode& a_command);
     CommandResult ChangeDebugSettings(const OsXmlNode& a_command);
-    CommandResult ChangeIniKey(const OsXmlNode& a_command);
-    bool ApplyDebugElement(const OsXmlNode& a_debugElement) const;
+    CommandResult ChangeIniKeyOfProgram(const OsXmlNode& a_command);
+    bool StoreDebugSettings(const OsXmlNode& a_debugElement) const;
     // Defined in dev_cdevdataxmlexport.cpp.
     CommandResult Export(const OsXmlNode& a_command);
-    CommandResult ExportDevices(const OsXmlNode& a_command);
+    CommandResult ExportDeviceList(const OsXmlNode& a_command);
     CommandResult ExportProfiles(const OsXmlNode& a_command);
     CommandResult ExportLogs(const OsXmlNode& a_command);
-    CommandResult ControlBackgroundExport(const OsXmlNode& a_command);
+    CommandResult BeginQueryOrCancelLogExport(const OsXmlNode& a_command);
     CommandResult Import(const OsXmlNode& a_command);
     // Defined in dev_cdevdataxmlhistory.cpp.
     CommandResult ExportHistories(const OsXmlNode& a_command);
@@ -82,7 +82,7 @@ private:
     std::string m_callerName;
     std::string m_userName; // whose settings and profiles are used; empty: those of this process
 
-    CDev* m_driverSession = nullptr; // device session of the open driver, during a task
+    CDev* m_deviceSession = nullptr; // device session of the open driver, during a task
     OsPtr<CDatabase> m_ownDatabase;  // used if no driver is open
     OsPtr<CDev> m_ownSession;
 };

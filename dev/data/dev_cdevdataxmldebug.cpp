@@ -43,7 +43,7 @@ static bool LockModelFolder(DevDataFolderLock* a_folder)
     return a_folder->Open(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL), "") == OS_STS_SUCCESS;
 }
 
-CDevDataXml::CommandResult CDevDataXml::ReportDebugOptions(const OsXmlNode&)
+CDevDataXml::CommandResult CDevDataXml::ReportPossibleDebugSettings(const OsXmlNode&)
 {
     const auto list = [](const char* a_id, const std::string& a_items) {
         return "<reportenum>" + OsXmlCreateElement("id", a_id) + "<enumitemlist>" + a_items +
@@ -137,19 +137,19 @@ static std::optional<DevIniKey> ReadIniKey(const OsXmlNode& a_command)
     return isWhole ? std::optional(key) : std::nullopt;
 }
 
-CDevDataXml::CommandResult CDevDataXml::ChangeIniKey(const OsXmlNode& a_command)
+CDevDataXml::CommandResult CDevDataXml::ChangeIniKeyOfProgram(const OsXmlNode& a_command)
 {
     DevDataFolderLock folder;
     if (!LockModelFolder(&folder)) {
         return "busy";
     }
     const std::optional<DevIniKey> key = ReadIniKey(a_command);
-    return !key || DevWriteIniKey(*key, m_userName) == OS_STS_SUCCESS ? "success" : "fail";
+    return !key || DevWriteIniKeyOfProgram(*key, m_userName) == OS_STS_SUCCESS ? "success" : "fail";
 }
 
 // Processes the element <debug> of <interfaceopen>: turns debug logs on or off, and changes the INI
 // file keys that are specified in <force> elements.
-bool CDevDataXml::ApplyDebugElement(const OsXmlNode& a_debugElement) const
+bool CDevDataXml::StoreDebugSettings(const OsXmlNode& a_debugElement) const
 {
     constexpr int mostKeys = 8;
     const DevDebugSettings debug{.programs = DEV_DEBUG_TWAIN | DEV_DEBUG_WIA | DEV_DEBUG_ISIS |
@@ -162,7 +162,7 @@ bool CDevDataXml::ApplyDebugElement(const OsXmlNode& a_debugElement) const
     for (OsXmlNode force = a_debugElement.GetFirstChild(); force; force = force.Next()) {
         const std::optional<DevIniKey> key = ReadIniKey(force);
         if (key && force.Name() == "force" && status == OS_STS_SUCCESS && keys++ < mostKeys) {
-            status = DevWriteIniKey(*key, m_userName);
+            status = DevWriteIniKeyOfProgram(*key, m_userName);
         }
     }
     return status == OS_STS_SUCCESS;

@@ -38,10 +38,10 @@ static DevLogPackageOptions ReadLogPackageOptions(const OsXmlNode& a_command,
 CDevDataXml::CommandResult CDevDataXml::Export(const OsXmlNode& a_command)
 {
     static constexpr Command exports[] = {
-        {"devicelist", &CDevDataXml::ExportDevices},
+        {"devicelist", &CDevDataXml::ExportDeviceList},
         {"profilelist", &CDevDataXml::ExportProfiles},
         {"qnlog", &CDevDataXml::ExportLogs},
-        {"qnlogprogress", &CDevDataXml::ControlBackgroundExport},
+        {"qnlogprogress", &CDevDataXml::BeginQueryOrCancelLogExport},
         {"historytoxml", &CDevDataXml::ExportHistories},
     };
     const std::string id = a_command["id"].Text();
@@ -49,13 +49,13 @@ CDevDataXml::CommandResult CDevDataXml::Export(const OsXmlNode& a_command)
     return row == std::end(exports) ? "fail" : (this->*row->run)(a_command);
 }
 
-CDevDataXml::CommandResult CDevDataXml::ExportDevices(const OsXmlNode& a_command)
+CDevDataXml::CommandResult CDevDataXml::ExportDeviceList(const OsXmlNode& a_command)
 {
     const std::string file = GetExportPath(a_command);
     if (file.empty() || DevWriteDeviceList(file) != OS_STS_SUCCESS) {
         return "fail";
     }
-    return {"success", DevCreateFileReport("devicelist", file)};
+    return {"success", DevCreateFilePathReport("devicelist", file)};
 }
 
 // ---- Profiles
@@ -100,15 +100,15 @@ CDevDataXml::CommandResult CDevDataXml::ExportLogs(const OsXmlNode& a_command)
     if (file.empty() || device == nullptr) {
         return "fail";
     }
-    const EDEVSTS status = device->LogPackage().Save(ReadLogPackageOptions(a_command, file));
+    const EDEVSTS status = device->GetLogPackage().Save(ReadLogPackageOptions(a_command, file));
     if (status != DEV_STS_SUCCESS) {
         OS_LOG_ERROR("Fail to save qnlog %d <%s>...", status, file.c_str());
         return "fail";
     }
-    return {"success", DevCreateFileReport("qnlog", file)};
+    return {"success", DevCreateFilePathReport("qnlog", file)};
 }
 
-CDevDataXml::CommandResult CDevDataXml::ControlBackgroundExport(const OsXmlNode& a_command)
+CDevDataXml::CommandResult CDevDataXml::BeginQueryOrCancelLogExport(const OsXmlNode& a_command)
 {
     const std::string action = a_command["action"].Text();
     const std::string file =
@@ -118,7 +118,7 @@ CDevDataXml::CommandResult CDevDataXml::ControlBackgroundExport(const OsXmlNode&
         return "fail";
     }
     std::string report;
-    const EDEVSTS status = device->LogPackage().ControlBackgroundPackage(
+    const EDEVSTS status = device->GetLogPackage().BeginQueryOrCancelPackage(
         action, ReadLogPackageOptions(a_command, file), &report);
     return {CDev::GetLexiconStatus(status), report};
 }

@@ -51,11 +51,12 @@ EOSSTS CDrvProcessCommands::WriteXmlReply(const char* a_status, std::string_view
     return GetResultForStatus(a_status);
 }
 
-EOSSTS CDrvProcessCommands::WriteSortingReply(const char* a_status, std::string_view a_reportType,
-                                              std::string_view a_rulesXml)
+EOSSTS CDrvProcessCommands::WriteSheetSortingReply(const char* a_status,
+                                                   std::string_view a_reportType,
+                                                   std::string_view a_rulesXml)
 {
-    return WriteXmlReply(
-        a_status, DrvCreateSortingReport(a_reportType == "empty" ? "" : a_reportType, a_rulesXml));
+    return WriteXmlReply(a_status, DrvCreateSheetSortingReport(
+                                       a_reportType == "empty" ? "" : a_reportType, a_rulesXml));
 }
 
 EOSSTS CDrvProcessCommands::WriteReportsReply(const char* a_status,

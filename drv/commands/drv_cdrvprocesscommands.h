@@ -62,10 +62,10 @@ protected:
     // Writes a reply with the status a_status and the XML text a_reportsXml, which may contain
     // several elements.
     EOSSTS WriteXmlReply(const char* a_status, std::string_view a_reportsXml);
-    // Writes a reply with the status a_status and the result of DrvCreateSortingReport. If
+    // Writes a reply with the status a_status and the result of DrvCreateSheetSortingReport. If
     // a_reportType is the word "empty", the reply contains no report type.
-    EOSSTS WriteSortingReply(const char* a_status, std::string_view a_reportType,
-                             std::string_view a_rulesXml);
+    EOSSTS WriteSheetSortingReply(const char* a_status, std::string_view a_reportType,
+                                  std::string_view a_rulesXml);
     // Writes a reply with the status a_status and the reports that a_addReports adds. If
     // a_addReports returns false, the reply only contains the status a_failStatus.
     EOSSTS WriteReportsReply(const char* a_status,

@@ -33,7 +33,7 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvCallHandler<&DrvColorCommands::ExitAutocolorlearn>,
      .about =
          "Scans at least five sheets, and learns from them how much color a color page contains.",
-     .after = "autocolorcontent=custom"},
+     .prerequisite = "autocolorcontent=custom"},
 };
 constexpr DrvCommandGroup g_drvColorCommands =
     DrvCreateCommandGroup<DrvColorCommands, s_commands>();

@@ -40,7 +40,7 @@ public:
             return WriteReply("fail");
         }
         return WriteReportsReply("success", [](CDrvReports& a_reports) {
-            return a_reports.AddChangedSettings({.isFormatAlwaysAdded = false});
+            return a_reports.AddSettingsMarkedAsChanged({.isFormatAlwaysAdded = false});
         });
     }
 };
@@ -78,7 +78,7 @@ static constexpr DrvCommand s_commands[] = {
      .about = "Adds a picture that can be stamped on images, and selects it. The driver copies the "
               "file.",
      .example = "<stampgraphicfilename>/tmp/seal.png</stampgraphicfilename>",
-     .after = "stampgraphic=on"},
+     .prerequisite = "stampgraphic=on"},
     {.name = "stampgraphicdelete",
      .states = DRV_IN_INITIALIZED,
      .exit =
@@ -87,7 +87,7 @@ static constexpr DrvCommand s_commands[] = {
               "`stampgraphicfilename` lists all pictures.",
      .example = "<stampgraphicfilename>/var/morva/tav900/profiles/stamps/seal.png"
                 "</stampgraphicfilename>",
-     .after = "<stampgraphicadd>"},
+     .prerequisite = "<stampgraphicadd>"},
 };
 constexpr DrvCommandGroup g_drvDeviceCommands =
     DrvCreateCommandGroup<DrvDeviceCommands, s_commands>();

@@ -38,15 +38,15 @@ public:
         const bool isMirels = !m_database.Config().Exists("ecdocustom");
         return ForwardComponentReply(
             DrvSendToAllDevices(m_device, false, [&](EDBID_FIRMWARE a_device) {
-                return DrvSendToComponent(m_device, isMirels, a_device, a_command.name,
-                                          a_command.content);
+                return DrvSendToDeviceOrMirel(m_device, isMirels, a_device, a_command.name,
+                                              a_command.content);
             }));
     }
 
     EOSSTS ExitEcdocustomlearnvariability()
     {
         m_database.GetEcdoCustomSettings()->name = "(none)";
-        const bool isLearnt = m_gui.LearnCustomColor();
+        const bool isLearnt = m_gui.ScanAndLearnCustomColor();
         m_gui.CloseDialog(DEV_DLG_SCANNING);
         return WriteReply(isLearnt ? "success" : "fail");
     }
@@ -59,10 +59,10 @@ private:
     {
         return DrvSendToAllDevices(
             m_device, a_command.name == s_endRequest.name, [&](EDBID_FIRMWARE a_device) {
-                std::ignore =
-                    DrvSendToComponent(m_device, true, a_device, a_command.name, a_command.content);
-                return DrvSendToComponent(m_device, false, a_device, a_command.name,
-                                          a_command.content);
+                std::ignore = DrvSendToDeviceOrMirel(m_device, true, a_device, a_command.name,
+                                                     a_command.content);
+                return DrvSendToDeviceOrMirel(m_device, false, a_device, a_command.name,
+                                              a_command.content);
             });
     }
     using CDrvProcessCommands::WriteReply;
@@ -96,9 +96,9 @@ static constexpr DrvCommand s_commands[] = {
      .stateInAnyCase = DRV_STATE_INITIALIZED,
      .exit = DrvCallHandler<&DrvEcdoCustomCommands::ExitEcdocustomend>,
      .about = "Ends editing the custom colors.",
-     .after = "<ecdocustombegin>"},
+     .prerequisite = "<ecdocustombegin>"},
     DRV_FORWARDED("ecdocustomdelete", "Deletes a custom color.",
-                  .example = "<ecdo>pink note</ecdo>", .after = "<ecdocustomnew>"),
+                  .example = "<ecdo>pink note</ecdo>", .prerequisite = "<ecdocustomnew>"),
     DRV_FORWARDED("ecdocustomexport",
                   "Saves the custom colors in a file. The device library defines the element that "
                   "names this file."),
@@ -107,7 +107,7 @@ static constexpr DrvCommand s_commands[] = {
     DRV_FORWARDED("ecdocustomnew", "Creates a custom color.", .example = "<ecdo>pink note</ecdo>"),
     DRV_FORWARDED("ecdocustomrename", "Renames a custom color.",
                   .example = "<ecdo>pink note</ecdo><newecdo>rose</newecdo>",
-                  .after = "<ecdocustomnew>"),
+                  .prerequisite = "<ecdocustomnew>"),
     DRV_FORWARDED("ecdocustomreset", "Undoes all changes of custom colors that you haven't saved."),
     DRV_FORWARDED("ecdocustomsave", "Saves the custom color."),
     DRV_FORWARDED("ecdocustomsettingsmultiple", "Changes the settings of several custom colors."),
@@ -119,7 +119,7 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvCallHandler<&DrvEcdoCustomCommands::ExitEcdocustomlearnvariability>,
      .about = "Scans the sample sheets in the feeder, from which the scanner learns how much the "
               "custom color varies.",
-     .after = "<uibegin>"},
+     .prerequisite = "<uibegin>"},
 };
 #undef DRV_FORWARDED
 constexpr DrvCommandGroup g_drvEcdoCustomCommands =

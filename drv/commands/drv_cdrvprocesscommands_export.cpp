@@ -26,11 +26,11 @@ public:
                 a_command.GetElementText("filename").c_str(), nullptr));
         }
         if (id == "qnlog") {
-            return WriteReply(m_device.LogPackage().Save(ReadPackageOptions(a_command)));
+            return WriteReply(m_device.GetLogPackage().Save(ReadPackageOptions(a_command)));
         }
         if (id == "qnlogprogress") {
             std::string report;
-            const EDEVSTS status = m_device.LogPackage().ControlBackgroundPackage(
+            const EDEVSTS status = m_device.GetLogPackage().BeginQueryOrCancelPackage(
                 a_command.GetElementText("action"), ReadPackageOptions(a_command), &report);
             return WriteXmlReply(CDev::GetLexiconStatus(status), report);
         }
@@ -58,7 +58,7 @@ static constexpr DrvCommand s_commands[] = {
      .about = "Saves all profiles in a file. With the id `qnlog`, saves a [log package for the "
               "manufacturer's support](looking-for-a-fault.md#log-packages-for-support) instead.",
      .example = "<id>profilelist</id><filename>/tmp/profiles</filename>",
-     .after = "<reset>"},
+     .prerequisite = "<reset>"},
 };
 constexpr DrvCommandGroup g_drvExportCommands =
     DrvCreateCommandGroup<DrvExportCommand, s_commands>();

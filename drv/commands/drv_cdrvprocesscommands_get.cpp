@@ -39,12 +39,12 @@ private:
             {"barcodesearchregion", &DrvGetCommand::ReportRegion},
             {"ecdolist", &DrvGetCommand::ReportEcdoList},
             {"idlist", &DrvGetCommand::ReportSettingIds},
-            {"windowlist", &DrvGetCommand::ReportWindowList},
+            {"windowlist", &DrvGetCommand::ReportCameraWindowList},
             {"outputimagecount", &DrvGetCommand::ReportOutputImageCount},
             {"printer", &DrvGetCommand::ReportPrinterCartridge},
-            {"sortmultifeedconfig", &DrvGetCommand::ReportSortingRules},
-            {"sortpatchconfig", &DrvGetCommand::ReportSortingRules},
-            {"sortsizeconfig", &DrvGetCommand::ReportSortingRules},
+            {"sortmultifeedconfig", &DrvGetCommand::ReportSheetSortingRules},
+            {"sortpatchconfig", &DrvGetCommand::ReportSheetSortingRules},
+            {"sortsizeconfig", &DrvGetCommand::ReportSheetSortingRules},
             {"supported", &DrvGetCommand::ReportSupportedFeatures},
         };
         if (FindRequestedLog() != nullptr) {
@@ -80,13 +80,16 @@ private:
     {
         return WriteReportsReply(
             "success",
-            [&](CDrvReports& a_reports) { return a_reports.AddRegion(DrvGetRegion(m_id)); },
+            [&](CDrvReports& a_reports) {
+                return a_reports.AddRegion(DrvGetImageOrBarcodeRegion(m_id));
+            },
             "fail");
     }
-    EOSSTS ReportWindowList()
+    EOSSTS ReportCameraWindowList()
     {
         return WriteReportsReply(
-            "success", [](CDrvReports& a_reports) { return a_reports.AddWindowList(); }, "fail");
+            "success", [](CDrvReports& a_reports) { return a_reports.AddCameraWindowList(); },
+            "fail");
     }
 
     // ---- Reports that other objects create as XML text
@@ -102,14 +105,14 @@ private:
     EOSSTS ReportProfile() { return ReportXml(m_database.GetProfiles().ReportProfileItem(1)); }
     EOSSTS ReportProfileList() { return ReportXml(m_database.GetProfiles().ReportProfileList()); }
 
-    EOSSTS ReportSortingRules()
+    EOSSTS ReportSheetSortingRules()
     {
         const EDB_SORTER_FEATURE feature = m_id == "sortmultifeedconfig"
                                                ? DB_SORTER_FEATURE_MULTIFEED
                                            : m_id == "sortpatchconfig" ? DB_SORTER_FEATURE_PATCH
                                                                        : DB_SORTER_FEATURE_SIZE;
         const std::string rules = m_database.GetDbSorter()->ReconstructXML(feature, true);
-        return rules.empty() ? FailWithoutReport() : WriteSortingReply("success", "", rules);
+        return rules.empty() ? FailWithoutReport() : WriteSheetSortingReply("success", "", rules);
     }
 
     // ---- Logs

@@ -148,7 +148,7 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvCallHandler<&DrvMaintenanceCommands::ExitCalibratestatus>,
      .about = "Returns `busy` while the calibration is running. After the end, it returns the "
               "result, but only once.",
-     .after = "<calibraterun>"},
+     .prerequisite = "<calibraterun>"},
     {.name = "calibratereset",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvCallHandler<&DrvMaintenanceCommands::ExitCalibratereset>,

@@ -67,7 +67,7 @@ public:
             return ResetAll(id.empty());
         }
         if (id == "imagecroppingregion" || id == "barcodesearchregion") {
-            return ResetRegion(DrvGetRegion(id));
+            return ResetRegion(DrvGetImageOrBarcodeRegion(id));
         }
         if (id == "customoverride") {
             *m_database.GetOverride() = {};
@@ -88,8 +88,9 @@ private:
     }
     EOSSTS ReplyWithChangedSettings()
     {
-        return WriteReportsReply(
-            "success", [](CDrvReports& a_reports) { return a_reports.AddChangedSettings(); });
+        return WriteReportsReply("success", [](CDrvReports& a_reports) {
+            return a_reports.AddSettingsMarkedAsChanged();
+        });
     }
 
     // ---- Windows
@@ -303,7 +304,7 @@ static constexpr DrvCommand s_commands[] = {
      .about =
          "**Deletes the current profile.** Then selects the profile that you name in `<text>`.",
      .example = "<id>profile</id><text>Default</text>",
-     .after = "<create>"},
+     .prerequisite = "<create>"},
     {.name = "reset",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvCallHandler<&DrvObjectCommands::ExitReset>,
@@ -318,13 +319,13 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvCallHandler<&DrvObjectCommands::ExitRename>,
      .about = "Renames the current profile.",
      .example = "<id>profile</id><profileitem><text>Letters</text></profileitem>",
-     .after = "<create>"},
+     .prerequisite = "<create>"},
     {.name = "import",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvCallHandler<&DrvObjectCommands::ExitImport>,
      .about = "**Deletes all profiles**, and replaces them with those in the file.",
      .example = "<id>profilelist</id><filename>/tmp/profiles</filename>",
-     .after = "<export>"},
+     .prerequisite = "<export>"},
 };
 constexpr DrvCommandGroup g_drvObjectCommands =
     DrvCreateCommandGroup<DrvObjectCommands, s_commands>();

@@ -34,7 +34,7 @@ public:
         m_hasStartedScan = true;
         return WriteReply("reportscanbegin", [this](COsXmlTask& a_reply) {
             a_reply.AddArgument("outputimagecount",
-                                std::max(m_device.Scan().GetRemainingImageCount(), 0));
+                                std::max(m_device.Scan().GetUndeliveredImageCount(), 0));
         });
     }
     void UndoScanbegin()
@@ -47,7 +47,7 @@ public:
 
     void AbortScan()
     {
-        const DrvScannerLock scanner = m_driver.AdoptScannerLock();
+        const DrvScannerLock scanner = m_driver.GetScannerLockToRelease();
         m_driver.EndScanAndReleaseScanner();
     }
 
@@ -55,7 +55,7 @@ public:
     {
         // The remaining images are only counted if the scan has a known number of images.
         // Otherwise, the count is 0 or -1 even if more images follow.
-        const bool isCounted = m_device.Scan().GetRemainingImageCount() > 0;
+        const bool isCounted = m_device.Scan().GetUndeliveredImageCount() > 0;
         DevScanOutput output;
         const EDEVSTS status = m_driver.GetOutput(&output);
         if (status != DEV_STS_SUCCESS) {
@@ -67,7 +67,7 @@ public:
             a_reply.AddArgument("outputsheetcount", output.sheetCount);
             a_reply.AddArgument("outputsheetimagecount", output.sheetImageCount);
         });
-        if (isCounted && m_device.Scan().GetRemainingImageCount() == 0) {
+        if (isCounted && m_device.Scan().GetUndeliveredImageCount() == 0) {
             m_device.Events().SetImageEventsAllowed(false);
         }
         return result;
@@ -86,7 +86,7 @@ public:
 
     EOSSTS ExitScanend()
     {
-        const DrvScannerLock scanner = m_driver.AdoptScannerLock();
+        const DrvScannerLock scanner = m_driver.GetScannerLockToRelease();
         m_driver.EndScanAndReleaseScanner();
         return WriteReply("reportscanend", [this](COsXmlTask& a_reply) {
             const auto addCount = [&](const char* a_name) {

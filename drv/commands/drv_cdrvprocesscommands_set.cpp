@@ -35,8 +35,8 @@ public:
         if (status == "success" && m_set.type != (DRV_SET_ID | DRV_SET_DATAFILE)) {
             return WriteReportsReply("success", [this](CDrvReports& a_reports) {
                 return (m_set.type & DRV_SET_REGION) != 0
-                           ? a_reports.AddRegion(DrvGetRegion(m_set.id))
-                           : a_reports.AddChangedSettings();
+                           ? a_reports.AddRegion(DrvGetImageOrBarcodeRegion(m_set.id))
+                           : a_reports.AddSettingsMarkedAsChanged();
             });
         }
         if (status == "badvalue" && (m_set.type & DRV_SET_VALUE) != 0) {
@@ -77,8 +77,8 @@ public:
             }
         }
         const EOSSTS result = WriteReportsReply("success", [this](CDrvReports& a_reports) {
-            const DrvRegion& region = DrvGetRegion(m_set.id);
-            return a_reports.AddChangedSettings() &&
+            const DrvRegion& region = DrvGetImageOrBarcodeRegion(m_set.id);
+            return a_reports.AddSettingsMarkedAsChanged() &&
                    (!DbGetSetting(region.ids.front()) || a_reports.AddRegion(region));
         });
         if (result == OS_STS_SUCCESS) {
@@ -371,7 +371,7 @@ private:
                 return true;
             }
             m_database.GetXmlTask()->AddPassThrough(profiles.data(), profiles.size(), 0);
-            return a_reports.AddChangedSettings({.isOnlyCurrentCamera = true});
+            return a_reports.AddSettingsMarkedAsChanged({.isOnlyCurrentCamera = true});
         });
     }
 

@@ -14,7 +14,7 @@ public:
         const char* const status = !reply.isSuccessful ? "fail"
                                    : reply.isBadValue  ? "badvalue"
                                                        : "success";
-        return WriteSortingReply(status, reply.kind, reply.rules);
+        return WriteSheetSortingReply(status, reply.kind, reply.rules);
     }
 };
 

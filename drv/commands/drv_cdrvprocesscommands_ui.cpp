@@ -21,7 +21,7 @@ public:
             OS_LOG_ERROR("Unrecognized uimode %s...", word.c_str());
             return WriteReply("fail");
         }
-        const std::optional<bool> isThere = m_gui.StartProgramAndWait();
+        const std::optional<bool> isThere = m_gui.StartProgramAndWaitUntilReady();
         if (!isThere.value_or(false)) {
             OS_LOG(isThere.has_value() ? OS_LOGFLAG_ERROR : OS_LOGFLAG_DEBUG, "We have no GUI...");
             return WriteReply(DEV_STS_BADARG);
@@ -32,7 +32,7 @@ public:
             if (status != DEV_STS_SUCCESS) {
                 return WriteReply(status);
             }
-            m_driver.ExchangeScannerLockedByWindow(true);
+            m_driver.ExchangeIsLockedByWindow(true);
         }
         m_database.RememberAll(DbSnapshotKind::WINDOW); // to be restored if the user cancels
         m_gui.OpenSettingsWindow(mode, a_command.IsElementTrue("modal"));
@@ -42,8 +42,8 @@ public:
     void Close()
     {
         m_gui.CloseSettingsWindow();
-        if (m_driver.ExchangeScannerLockedByWindow(false)) {
-            const DrvScannerLock scanner = m_driver.AdoptScannerLock();
+        if (m_driver.ExchangeIsLockedByWindow(false)) {
+            const DrvScannerLock scanner = m_driver.GetScannerLockToRelease();
             m_device.ResourceEnd();
         }
     }

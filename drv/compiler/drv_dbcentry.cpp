@@ -147,7 +147,7 @@ EOSSTS CDbc::Compile()
     }
     if (status == OS_STS_SUCCESS && m_hasLookup) {
         status = Compile("lookup", nullptr, [this](const std::string& a_source) {
-            return DbcCompileLookup(a_source, m_symbols);
+            return DbcCompileSettingLookup(a_source, m_symbols);
         });
     }
     return status;

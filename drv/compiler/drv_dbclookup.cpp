@@ -149,7 +149,7 @@ private:
     Item m_item;
 };
 
-std::string DbcCompileLookup(const std::string& a_sourceXml, const CDbcSymbols& a_symbols)
+std::string DbcCompileSettingLookup(const std::string& a_sourceXml, const CDbcSymbols& a_symbols)
 {
     return DbcRunStep(CDbcLookup(a_symbols), s_handlers, a_sourceXml);
 }

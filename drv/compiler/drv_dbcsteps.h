@@ -15,4 +15,4 @@ std::string DbcCompileDatabase(const std::string& a_sourceXml, const CDbcSymbols
 std::string DbcCompileLabels(const std::string& a_sourceXml);
 // Converts a_sourceXml, an XML text, to the LOOKUP resource: the names, numbers and keywords of all
 // settings and their values. Returns "" if the source is invalid.
-std::string DbcCompileLookup(const std::string& a_sourceXml, const CDbcSymbols& a_symbols);
+std::string DbcCompileSettingLookup(const std::string& a_sourceXml, const CDbcSymbols& a_symbols);

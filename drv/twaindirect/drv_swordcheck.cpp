@@ -167,7 +167,7 @@ private:
             return true;
         }
         if (std::ranges::count(s_feeders, a_source.word) != 0) {
-            a_source.paperSource = DbGetFeederOfSource(a_source.paperSource);
+            a_source.paperSource = DbGetFeederOfPaperSource(a_source.paperSource);
             ReadSheetSideFromWord(a_source, a_source.word);
             return true;
         }

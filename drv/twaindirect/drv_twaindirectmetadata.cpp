@@ -108,11 +108,11 @@ static void AddImageMember(OsJsonWriter& a_json, std::string_view a_imageXml)
 }
 
 std::string DrvCreateTwainDirectMetadata(const DevScanOutput& a_image, bool a_isFromFlatbed,
-                                         bool a_isPacked)
+                                         bool a_omitsWhitespace)
 {
     const std::string vendor =
         COsCfg::GetText(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_TWAIN_DIRECT_VENDOR_ID);
-    OsJsonWriter json(a_isPacked);
+    OsJsonWriter json(a_omitsWhitespace);
     json.WriteObject({}, [&] {
         json.WriteObject("metadata", [&] {
             json.WriteObject("status", [&] { json.WriteToken("success", "true"); });

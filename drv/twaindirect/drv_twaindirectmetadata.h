@@ -4,7 +4,7 @@
 
 struct DevScanOutput;
 
-// Returns the metadata of an image for TWAIN Direct, in JSON. If a_isPacked is true, the text
-// contains no line breaks or indentation.
+// Returns the metadata of an image for TWAIN Direct, in JSON. If a_omitsWhitespace is true, the
+// text contains no line breaks or indentation.
 std::string DrvCreateTwainDirectMetadata(const DevScanOutput& a_image, bool a_isFromFlatbed,
-                                         bool a_isPacked);
+                                         bool a_omitsWhitespace);

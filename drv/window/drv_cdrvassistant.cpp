@@ -75,8 +75,8 @@ void CDrvAssistant::Bounce()
     m_sheetProgress = SheetProgress::NOTHING;
 }
 
-bool CDrvAssistant::InterceptScanOutput(EDEVSTS a_status, const char* a_reportXml,
-                                        const char* a_userActionXml)
+bool CDrvAssistant::InterceptOutputForAssistant(EDEVSTS a_status, const char* a_reportXml,
+                                                const char* a_userActionXml)
 {
     if (a_status == DEV_STS_USERACTION) {
         StartProgram();
@@ -89,10 +89,10 @@ bool CDrvAssistant::InterceptScanOutput(EDEVSTS a_status, const char* a_reportXm
     {
         const OsGuard guard(m_lock);
         if (!image.empty()) {
-            BeginSheetIfNeeded(action);
+            AnnounceDoubtfulSheetOnce(action);
             (m_hasProgram ? m_shownImages : actions.images)
                 .push_back(OsXmlReadElement(image, "imagefilename"));
-            SendOrQueueElements("\t<showimage>" + image + "</showimage>\n");
+            SendToProgramOrQueue("\t<showimage>" + image + "</showimage>\n");
         } else if (!action.empty() && !action.starts_with("show") &&
                    m_sheetProgress != SheetProgress::ANSWERED) {
             AskUserAboutSheet(action, &actions);
@@ -105,15 +105,15 @@ bool CDrvAssistant::InterceptScanOutput(EDEVSTS a_status, const char* a_reportXm
 // Returns false if an image or message from the scanner belongs to a doubtful sheet, and is
 // therefore for the assistant. Also updates m_sheetProgress, and tells the assistant when the
 // doubtful sheet has ended.
-bool CDrvAssistant::IsOutputForFrontEnd(EDEVSTS a_status, bool a_belongsToQuestion)
+bool CDrvAssistant::IsOutputForFrontEnd(EDEVSTS a_status, bool a_hasUserAction)
 {
     const OsGuard guard(m_lock);
     if (m_sheetProgress == SheetProgress::IMAGES && a_status == DEV_STS_ENDOFSHEET) {
         m_sheetProgress = SheetProgress::SHEET;
-        SendOrQueueElements("\t<showend>\n\t</showend>\n");
+        SendToProgramOrQueue("\t<showend>\n\t</showend>\n");
         return false;
     }
-    if (m_sheetProgress != SheetProgress::NOTHING && a_belongsToQuestion) {
+    if (m_sheetProgress != SheetProgress::NOTHING && a_hasUserAction) {
         return false;
     }
     if (m_sheetProgress != SheetProgress::IMAGES) {
@@ -122,13 +122,13 @@ bool CDrvAssistant::IsOutputForFrontEnd(EDEVSTS a_status, bool a_belongsToQuesti
     return true;
 }
 
-void CDrvAssistant::BeginSheetIfNeeded(const std::string& a_proposedAction)
+void CDrvAssistant::AnnounceDoubtfulSheetOnce(const std::string& a_proposedAction)
 {
     if (m_sheetProgress != SheetProgress::IMAGES) {
         m_sheetProgress = SheetProgress::IMAGES;
-        SendOrQueueElements("\t<showbegin>\n\t\t" +
-                            OsXmlCreateElement("useraction", a_proposedAction) +
-                            "\n\t</showbegin>\n");
+        SendToProgramOrQueue("\t<showbegin>\n\t\t" +
+                             OsXmlCreateElement("useraction", a_proposedAction) +
+                             "\n\t</showbegin>\n");
     }
 }
 
@@ -141,25 +141,25 @@ void CDrvAssistant::AskUserAboutSheet(const std::string& a_proposedAction,
                                       DeferredActions* a_deferredActions)
 {
     if (m_sheetProgress == SheetProgress::NOTHING) {
-        BeginSheetIfNeeded(a_proposedAction); // the scanner has sent no images
+        AnnounceDoubtfulSheetOnce(a_proposedAction); // the scanner has sent no images
     }
     const std::string action = OsXmlCreateElement("useraction", a_proposedAction);
     if (m_hasProgram) {
         m_sheetProgress = SheetProgress::QUESTION;
         m_proposedAnswer = CreateUserInputElement(action);
-        SendOrQueueElements("\t<userinput>\n\t\t" + action + "\n\t</userinput>\n");
+        SendToProgramOrQueue("\t<userinput>\n\t\t" + action + "\n\t</userinput>\n");
     } else {
         m_sheetProgress = SheetProgress::ANSWERED;
-        a_deferredActions->answer = CreateUserInputElement(action);
+        a_deferredActions->answerToScanner = CreateUserInputElement(action);
     }
 }
 
-void CDrvAssistant::SendOrQueueElements(std::string a_elements)
+void CDrvAssistant::SendToProgramOrQueue(std::string a_messageXml)
 {
     if (m_isReady) {
-        m_link.QueueReply(0, std::move(a_elements));
+        m_link.QueueReply(0, std::move(a_messageXml));
     } else if (m_hasProgram) {
-        m_queuedElements.push_back(std::move(a_elements));
+        m_queuedMessages.push_back(std::move(a_messageXml));
     }
 }
 
@@ -170,9 +170,10 @@ void CDrvAssistant::ExecuteDeferredActions(const DeferredActions& a_actions)
     for (const std::string& image : a_actions.images) {
         std::ignore = m_device.Scan().ReleaseDiscardedImage(DEV_STS_SUCCESS, image.c_str());
     }
-    if (!a_actions.answer.empty()) {
+    if (!a_actions.answerToScanner.empty()) {
         OS_LOG_DEBUG("assistant: send user action");
-        std::ignore = m_device.Scan().QueueOutput(DEV_STS_USERINPUT, a_actions.answer.c_str());
+        std::ignore =
+            m_device.Scan().QueueOutput(DEV_STS_USERINPUT, a_actions.answerToScanner.c_str());
     }
 }
 
@@ -229,9 +230,9 @@ bool CDrvAssistant::IsModelKnown()
 
 void CDrvAssistant::OnProgramConnected()
 {
-    m_link.QueueMessage("\t<interfaceopen>\n\t\t<reportinquiry>\n\t\t\t<supported>\n"
-                        "\t\t\t\t<id>interactivemultifeed</id>\n\t\t\t</supported>\n"
-                        "\t\t</reportinquiry>\n\t</interfaceopen>\n");
+    m_link.QueueMessageToProgram("\t<interfaceopen>\n\t\t<reportinquiry>\n\t\t\t<supported>\n"
+                                 "\t\t\t\t<id>interactivemultifeed</id>\n\t\t\t</supported>\n"
+                                 "\t\t</reportinquiry>\n\t</interfaceopen>\n");
 }
 
 // Releases the images that the assistant was showing. If a question is open, the scanner gets the
@@ -243,17 +244,17 @@ void CDrvAssistant::OnProgramEnded()
         const OsGuard guard(m_lock);
         m_hasProgram = false;
         m_isReady = false;
-        m_queuedElements.clear();
+        m_queuedMessages.clear();
         actions.images = std::exchange(m_shownImages, {});
         if (m_sheetProgress == SheetProgress::QUESTION) {
             m_sheetProgress = SheetProgress::ANSWERED;
-            actions.answer = m_proposedAnswer;
+            actions.answerToScanner = m_proposedAnswer;
         }
     }
     ExecuteDeferredActions(actions);
 }
 
-std::string CDrvAssistant::GetPeriodicMessage()
+std::string CDrvAssistant::GetPeriodicMessageToProgram()
 {
     return DrvUiCreateDeviceStatus(DbGetSetting(DB_ID_DEVICEONLINE).GetNumber() ==
                                    DB_ID_DEVICEONLINE_ENUM_TRUE);
@@ -276,9 +277,9 @@ void CDrvAssistant::ExecuteQueuedTask(const DrvLinkTask& a_task)
         void (CDrvAssistant::*run)(const OsXmlNode&);
         bool isAcknowledged = false;
     } commands[] = {
-        {"reportinterfaceopen", &CDrvAssistant::ReplyWithSessionData},
-        {"reportsessionbegin", &CDrvAssistant::SendQueuedElements},
-        {"imageend", &CDrvAssistant::ReleaseImage, true},
+        {"reportinterfaceopen", &CDrvAssistant::ReplyWithModelAndLabels},
+        {"reportsessionbegin", &CDrvAssistant::SendQueuedMessagesToProgram},
+        {"imageend", &CDrvAssistant::DiscardShownImage, true},
         {"userinput", &CDrvAssistant::HandleUserAnswer, true},
     };
     for (OsXmlNode command = a_task.task.GetFirstChild(); command; command = command.Next()) {
@@ -317,7 +318,7 @@ static std::string CreateLabelsReport(CDatabase& a_database, const OsXmlNode& a_
     return "\t\t<reportlabels>\n" + labels + "\t\t</reportlabels>\n";
 }
 
-void CDrvAssistant::ReplyWithSessionData(const OsXmlNode& a_command)
+void CDrvAssistant::ReplyWithModelAndLabels(const OsXmlNode& a_command)
 {
     std::string title = m_database.LabelGet("mainform", "???");
     constexpr std::string_view placeholder = "%s"; // stands for the model
@@ -333,16 +334,16 @@ void CDrvAssistant::ReplyWithSessionData(const OsXmlNode& a_command)
                              "\t</sessionbegin>\n");
 }
 
-void CDrvAssistant::SendQueuedElements(const OsXmlNode&)
+void CDrvAssistant::SendQueuedMessagesToProgram(const OsXmlNode&)
 {
     const OsGuard guard(m_lock);
     m_isReady = m_hasProgram;
-    for (std::string& elements : std::exchange(m_queuedElements, {})) {
-        SendOrQueueElements(std::move(elements));
+    for (std::string& elements : std::exchange(m_queuedMessages, {})) {
+        SendToProgramOrQueue(std::move(elements));
     }
 }
 
-void CDrvAssistant::ReleaseImage(const OsXmlNode& a_command)
+void CDrvAssistant::DiscardShownImage(const OsXmlNode& a_command)
 {
     const std::string name = a_command["imagefilename"].Text();
     DeferredActions actions;
@@ -364,7 +365,7 @@ void CDrvAssistant::HandleUserAnswer(const OsXmlNode& a_command)
         const OsGuard guard(m_lock);
         if (m_sheetProgress == SheetProgress::SHEET || m_sheetProgress == SheetProgress::QUESTION) {
             m_sheetProgress = SheetProgress::ANSWERED;
-            actions.answer = CreateUserInputElement(a_command.Text());
+            actions.answerToScanner = CreateUserInputElement(a_command.Text());
         }
     }
     ExecuteDeferredActions(actions);

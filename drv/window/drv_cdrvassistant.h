@@ -22,8 +22,8 @@ public:
 
     // Returns true if an image or a message from the scanner is for the assistant and not for the
     // front end. Never waits. For the parameters, see DevDriverCallbacks::processRecord.
-    bool InterceptScanOutput(EDEVSTS a_status, const char* a_reportXml,
-                             const char* a_userActionXml);
+    bool InterceptOutputForAssistant(EDEVSTS a_status, const char* a_reportXml,
+                                     const char* a_userActionXml);
 
     // Call these functions when a scan begins and ends. The assistant is only started in between.
     void ScanBegin();
@@ -40,30 +40,30 @@ private:
     // to the scanner.
     struct DeferredActions {
         std::vector<std::string> images; // no longer needed by the assistant
-        std::string answer;
+        std::string answerToScanner;
     };
 
     bool IsModelKnown() override;
     void OnProgramConnected() override;
     void ExecuteQueuedTask(const DrvLinkTask& a_task) override;
     void OnProgramEnded() override;
-    std::string GetPeriodicMessage() override;
+    std::string GetPeriodicMessageToProgram() override;
     unsigned GetPeriodicMessageIntervalMs() override;
 
     static bool IsAssistantEnabled();
     void StartProgram();
     void StopProgram();
 
-    bool IsOutputForFrontEnd(EDEVSTS a_status, bool a_belongsToQuestion);
-    void BeginSheetIfNeeded(const std::string& a_proposedAction) OS_REQUIRES(m_lock);
+    bool IsOutputForFrontEnd(EDEVSTS a_status, bool a_hasUserAction);
+    void AnnounceDoubtfulSheetOnce(const std::string& a_proposedAction) OS_REQUIRES(m_lock);
     void AskUserAboutSheet(const std::string& a_proposedAction, DeferredActions* a_deferredActions)
         OS_REQUIRES(m_lock);
-    void SendOrQueueElements(std::string a_elements) OS_REQUIRES(m_lock);
+    void SendToProgramOrQueue(std::string a_messageXml) OS_REQUIRES(m_lock);
     void ExecuteDeferredActions(const DeferredActions& a_actions);
 
-    void ReplyWithSessionData(const OsXmlNode& a_command);
-    void SendQueuedElements(const OsXmlNode& a_command);
-    void ReleaseImage(const OsXmlNode& a_command);
+    void ReplyWithModelAndLabels(const OsXmlNode& a_command);
+    void SendQueuedMessagesToProgram(const OsXmlNode& a_command);
+    void DiscardShownImage(const OsXmlNode& a_command);
     void HandleUserAnswer(const OsXmlNode& a_command);
 
     CDatabase& m_database;
@@ -77,7 +77,7 @@ private:
     bool m_hasProgram OS_GUARDED_BY(m_lock) = false;
     bool m_isReady OS_GUARDED_BY(m_lock) = false;
     // XML elements for the assistant, which are sent when it is ready.
-    std::vector<std::string> m_queuedElements OS_GUARDED_BY(m_lock);
+    std::vector<std::string> m_queuedMessages OS_GUARDED_BY(m_lock);
     std::vector<std::string> m_shownImages OS_GUARDED_BY(m_lock); // shown by the assistant
     std::string m_proposedAnswer OS_GUARDED_BY(m_lock); // the scanner's answer to the open question
 

@@ -139,12 +139,12 @@ void CDrvGui::Start() { std::ignore = GetOrStartProgram(); }
 
 // ---- The settings window
 
-std::optional<bool> CDrvGui::StartProgramAndWait()
+std::optional<bool> CDrvGui::StartProgramAndWaitUntilReady()
 {
     constexpr int pause = 2; // milliseconds
     constexpr std::chrono::seconds timeout(5);
     std::shared_ptr<CDrvGuiImpl> gui = Find();
-    if (gui != nullptr && !gui->IsRunning()) {
+    if (gui != nullptr && !gui->IsProgramRunning()) {
         gui = nullptr;
         EndProgram(true); // allows GetOrStartProgram to start the program again
     }
@@ -153,10 +153,11 @@ std::optional<bool> CDrvGui::StartProgramAndWait()
         return std::nullopt;
     }
     const auto end = std::chrono::steady_clock::now() + timeout;
-    while (gui->IsRunning() && !gui->isProgramReady && std::chrono::steady_clock::now() < end) {
+    while (gui->IsProgramRunning() && !gui->isProgramReady &&
+           std::chrono::steady_clock::now() < end) {
         COsTime::Sleep(pause);
     }
-    return gui->IsRunning();
+    return gui->IsProgramRunning();
 }
 
 void CDrvGui::OpenSettingsWindow(EDEVMSG a_windowMode, bool a_isModal)
@@ -184,7 +185,7 @@ void CDrvGui::CloseSettingsWindow()
     }
 }
 
-void CDrvGui::SendChangedSettings()
+void CDrvGui::SendChangedSettingsToWindow()
 {
     const auto gui = Find();
     const std::string changes =
@@ -208,7 +209,7 @@ bool CDrvGui::IsSettingsWindowRequested()
 
 // ---- Messages
 
-bool CDrvGui::ShowUserMessage(const DrvUiMessage& a_message)
+bool CDrvGui::TryShowUserMessage(const DrvUiMessage& a_message)
 {
     std::shared_ptr<CDrvGuiImpl> gui = Find();
     if (gui == nullptr && DoesMessageStartProgram(a_message.message)) {
@@ -216,7 +217,7 @@ bool CDrvGui::ShowUserMessage(const DrvUiMessage& a_message)
     }
     return gui != nullptr &&
            (a_message.buttons == DEV_BUTTONS_NONE ? gui->Messages().Show(a_message) == 0
-                                                  : gui->Messages().AskWithoutWaiting(a_message));
+                                                  : gui->Messages().ShowQuestion(a_message));
 }
 
 void CDrvGui::CloseDialog(EDEVDLG a_dialog)
@@ -238,7 +239,7 @@ void CDrvGui::CloseDialog(EDEVDLG a_dialog)
 bool CDrvGui::IsQuestionOpen()
 {
     const auto gui = Find();
-    return gui != nullptr && gui->Messages().IsAnswerPending();
+    return gui != nullptr && gui->Messages().IsWaitingForUserAnswer();
 }
 
 void CDrvGui::WaitForUserAnswer()
@@ -291,7 +292,7 @@ void CDrvGui::HideScanProgress()
     }
 }
 
-void CDrvGui::ResetForNextScan()
+void CDrvGui::ResetCancelAndErrorFlags()
 {
     if (const auto gui = Find()) {
         for (std::atomic<bool>* const flag :
@@ -308,13 +309,13 @@ bool CDrvGui::IsScanCanceled()
     return gui != nullptr && gui->userRequests.isCancel;
 }
 
-bool CDrvGui::TestAndSetErrorShown()
+bool CDrvGui::MarkErrorShownAndGetPrevious()
 {
     const auto gui = Find();
     return gui != nullptr && gui->wasErrorShown.exchange(true);
 }
 
-bool CDrvGui::LearnCustomColor()
+bool CDrvGui::ScanAndLearnCustomColor()
 {
     return GetOrStartProgram() != nullptr && m_driver.EcdoCustomLearn() == DEV_STS_SUCCESS;
 }
@@ -334,7 +335,7 @@ bool CDrvGui::CancelWindowOperationsAndWait()
     }
     const OsDeadline deadline(1'800'000); // half an hour; firmware downloads take less
     gui->Messages().Cancel();
-    while (gui->isWindowCommandRunning) {
+    while (gui->isCommandFromWindowRunning) {
         if (deadline.GetWaitMs() == 0) {
             return false;
         }
@@ -348,10 +349,10 @@ bool CDrvGui::CancelWindowOperationsAndWait()
 
 bool CDrvGui::HasStartedProgram() { return Find() != nullptr; }
 
-bool CDrvGui::IsWindowCommandRunning()
+bool CDrvGui::IsCommandFromWindowRunning()
 {
     const std::shared_ptr<CDrvGuiImpl> gui = Find();
-    return gui != nullptr && gui->isWindowCommandRunning;
+    return gui != nullptr && gui->isCommandFromWindowRunning;
 }
 
 bool CDrvGui::SleepAllowingTasks(int a_durationMs)
@@ -363,5 +364,5 @@ bool CDrvGui::SleepAllowingTasks(int a_durationMs)
         others.emplace(*gui);
     }
     COsTime::Sleep(a_durationMs);
-    return !isOfWindow || (gui != nullptr && gui->IsRunning());
+    return !isOfWindow || (gui != nullptr && gui->IsProgramRunning());
 }

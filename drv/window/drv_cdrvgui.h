@@ -26,7 +26,7 @@ public:
     // this when a session begins.
     void AllowProgramStart();
     // Starts the settings window's program if it hasn't been started yet. Does nothing if there is
-    // no such program. ShowUserMessage and ShowScanProgress start the program themselves if
+    // no such program. TryShowUserMessage and ShowScanProgress start the program themselves if
     // necessary.
     void Start();
     // Ends the settings window's program. It isn't started again before the next call of
@@ -40,12 +40,12 @@ public:
     // Starts the settings window's program if it isn't running, and waits up to 5 seconds until it
     // is ready. Returns an empty value if there is no program, and false if the program has exited,
     // for example because it found no display.
-    std::optional<bool> StartProgramAndWait();
+    std::optional<bool> StartProgramAndWaitUntilReady();
     // Opens the settings window. a_windowMode is one of the values DEV_MSG_UI...
     void OpenSettingsWindow(EDEVMSG a_windowMode, bool a_isModal);
     void CloseSettingsWindow();
     // Sends changed settings to the settings window if it is visible.
-    void SendChangedSettings();
+    void SendChangedSettingsToWindow();
     bool IsVisible();
     // Returns true if the front end has opened the settings window, even if the window isn't
     // visible yet.
@@ -56,8 +56,8 @@ public:
     //
     // Returns false if the program hasn't been started, or if a question isn't shown, for example
     // because another question is open.
-    bool ShowUserMessage(const DrvUiMessage& a_message);
-    // Closes a dialog that ShowUserMessage or ShowScanProgress has opened.
+    bool TryShowUserMessage(const DrvUiMessage& a_message);
+    // Closes a dialog that TryShowUserMessage or ShowScanProgress has opened.
     void CloseDialog(EDEVDLG a_dialog);
     // Returns true while a question is waiting for the user's answer.
     bool IsQuestionOpen();
@@ -69,18 +69,18 @@ public:
     void ShowScanProgress();
     // Call this if the scan can't be started. Closes the message that ShowScanProgress has opened.
     void HideScanProgress();
-    // Call this when a scan has ended. Resets IsScanCanceled and TestAndSetErrorShown for the next
-    // scan.
-    void ResetForNextScan();
+    // Call this when a scan has ended. Resets IsScanCanceled and MarkErrorShownAndGetPrevious for
+    // the next scan.
+    void ResetCancelAndErrorFlags();
     // Returns true if the user has canceled the scan.
     bool IsScanCanceled();
     // Returns false for the first call during a scan, then true. Use this to show only the first
     // error message of a scan. Always returns false before the settings window's program has been
     // started.
-    bool TestAndSetErrorShown();
+    bool MarkErrorShownAndGetPrevious();
     // Scans sheets from which the scanner learns a custom color. Returns false if the scanner
     // hasn't learned the color, or if there is no program for the settings window.
-    bool LearnCustomColor();
+    bool ScanAndLearnCustomColor();
     // Returns true while the scanner learns a custom color for the settings window.
     bool IsLearningCustomColor();
 
@@ -97,7 +97,7 @@ public:
     // Returns true while a command of the settings window is being executed. Such a command
     // releases the task lock while it waits, so the result can be true even if the caller holds the
     // lock.
-    bool IsWindowCommandRunning();
+    bool IsCommandFromWindowRunning();
     // Waits for a_durationMs milliseconds. If a command of the settings window calls this function,
     // the task lock is released in the meantime. The result is false if this command should end,
     // because the window's program has exited.

@@ -85,7 +85,7 @@ void CDrvGuiImpl::EndWindowOperations()
 {
     for (const OsPtr<CDrvUiCommands>& group : m_groups) {
         // On exceptions, continue with the next group.
-        OsCatchExceptions([&] { group->EndStartedOperations(); }, 0);
+        OsCatchExceptions([&] { group->EndOperationsStartedByWindow(); }, 0);
     }
 }
 
@@ -146,17 +146,17 @@ void CDrvGuiImpl::ExecuteQueuedTask(const DrvLinkTask& a_task)
             explicit Turn(CDrvGuiImpl& a_gui) : gui(a_gui) { gui.AcquireTaskLock(); }
             ~Turn()
             {
-                gui.isWindowCommandRunning = false;
-                gui.ReleaseTaskLock();
+                gui.isCommandFromWindowRunning = false;
+                gui.ReleaseTaskLockIfHeld();
             }
             CDrvGuiImpl& gui;
         };
         const Turn turn(*this);
-        if (!m_link.IsRunning()) {
+        if (!m_link.IsProgramRunning()) {
             return;
         }
-        isWindowCommandRunning = true;
-        m_device.ApplyReportedChanges();
+        isCommandFromWindowRunning = true;
+        m_device.ApplyChangesFromDeviceLibraries();
         const CDbStateScope message(DB_STATE_UI);
         Run(a_task, command);
     }
@@ -173,7 +173,7 @@ void CDrvGuiImpl::AcquireTaskLock() OS_UNCHECKED_LOCKING
     }
 }
 
-bool CDrvGuiImpl::ReleaseTaskLock() OS_UNCHECKED_LOCKING
+bool CDrvGuiImpl::ReleaseTaskLockIfHeld() OS_UNCHECKED_LOCKING
 {
     const bool hadTurn = std::exchange(m_hasTaskLock, false);
     if (hadTurn) {
@@ -184,7 +184,7 @@ bool CDrvGuiImpl::ReleaseTaskLock() OS_UNCHECKED_LOCKING
 
 CDrvGuiImpl::TaskLockPause::TaskLockPause(CDrvGuiImpl& a_gui)
     : m_gui(a_gui),
-      m_hasReleasedLock(CDatabase::TestDbState(DB_STATE_UI) && a_gui.ReleaseTaskLock())
+      m_hasReleasedLock(CDatabase::TestDbState(DB_STATE_UI) && a_gui.ReleaseTaskLockIfHeld())
 {
 }
 
@@ -229,21 +229,21 @@ unsigned CDrvGuiImpl::GetPeriodicMessageIntervalMs()
         return whileWatched;
     }
     m_detectionSecondsLeft = longestSearch;
-    return m_messages.IsAnswerPending() || CDatabase::TestDbState(DB_STATE_DIAGNOSTICS)
+    return m_messages.IsWaitingForUserAnswer() || CDatabase::TestDbState(DB_STATE_DIAGNOSTICS)
                ? whileWatched
                : whileIdle;
 }
 
-std::string CDrvGuiImpl::GetPeriodicMessage()
+std::string CDrvGuiImpl::GetPeriodicMessageToProgram()
 {
     if (DbGetSetting(DB_ID_DEVICEONLINE).GetNumber() != DB_ID_DEVICEONLINE_ENUM_TRUE) {
         return DrvUiCreateDeviceStatus(false);
     }
-    return isScanProgressShown ? DrvUiCreateDeviceStatus(true, GetScanProgressElements())
-                               : DrvUiCreateDeviceStatus(true) + GetSensorStateElements();
+    return isScanProgressShown ? DrvUiCreateDeviceStatus(true, CreateScanProgressXml())
+                               : DrvUiCreateDeviceStatus(true) + CreateSensorStatesXml();
 }
 
-std::string CDrvGuiImpl::GetScanProgressElements()
+std::string CDrvGuiImpl::CreateScanProgressXml()
 {
     const auto label = [&](const char* a_name, const char* a_missing = "???") {
         return m_database.LabelGet(a_name, a_missing);
@@ -282,10 +282,10 @@ std::string CDrvGuiImpl::GetScanProgressElements()
 
 // Returns the state of the scanner's sensors for the diagnostics in the settings window. Returns ""
 // if no diagnostics are running, or if another task is using the driver.
-std::string CDrvGuiImpl::GetSensorStateElements()
+std::string CDrvGuiImpl::CreateSensorStatesXml()
 {
     const std::unique_lock turn(m_driver.TaskLock(), std::try_to_lock);
-    if (!turn || isWindowCommandRunning || !CDatabase::TestDbState(DB_STATE_DIAGNOSTICS)) {
+    if (!turn || isCommandFromWindowRunning || !CDatabase::TestDbState(DB_STATE_DIAGNOSTICS)) {
         return {};
     }
     DeviceLog inputs;

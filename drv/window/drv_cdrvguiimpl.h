@@ -28,12 +28,15 @@ public:
     // These functions send XML elements to the settings window's program. They return immediately
     // and are thread-safe. SendReplyToProgram sends the reply to the program's task with the ID
     // a_taskId.
-    void SendReplyToProgram(int64_t a_taskId, std::string a_elements)
+    void SendReplyToProgram(int64_t a_taskId, std::string a_messageXml)
     {
-        m_link.QueueReply(a_taskId, std::move(a_elements));
+        m_link.QueueReply(a_taskId, std::move(a_messageXml));
     }
-    void SendToProgram(std::string a_elements) { m_link.QueueMessage(std::move(a_elements)); }
-    bool IsRunning() const { return m_link.IsRunning(); }
+    void SendToProgram(std::string a_messageXml)
+    {
+        m_link.QueueMessageToProgram(std::move(a_messageXml));
+    }
+    bool IsProgramRunning() const { return m_link.IsProgramRunning(); }
     // Ends operations that the user has started in the settings window, such as a calibration.
     // Callers must hold the driver's task lock.
     void EndWindowOperations();
@@ -72,9 +75,10 @@ public:
     // True if the front end has opened the settings window.
     std::atomic<bool> isSettingsWindowRequested = false;
     std::atomic<bool> isModal = false;
-    std::atomic<bool> isWindowCommandRunning = false; // a command of the window is being executed
-    std::atomic<bool> isQueryingSensors = false;      // the scanner's sensors are being queried
-    std::atomic<bool> wasErrorShown = false;          // see CDrvGui::TestAndSetErrorShown
+    // A command of the window is being executed.
+    std::atomic<bool> isCommandFromWindowRunning = false;
+    std::atomic<bool> isQueryingSensors = false; // the scanner's sensors are being queried
+    std::atomic<bool> wasErrorShown = false;     // see CDrvGui::MarkErrorShownAndGetPrevious
 
 private:
     struct WindowCommandEntry {
@@ -88,15 +92,15 @@ private:
     // Acquires the task lock for each command.
     void ExecuteQueuedTask(const DrvLinkTask& a_task) override;
     void OnProgramEnded() override;
-    std::string GetPeriodicMessage() override;
+    std::string GetPeriodicMessageToProgram() override;
     unsigned GetPeriodicMessageIntervalMs() override;
 
     void AcquireTaskLock();
-    bool ReleaseTaskLock();
+    bool ReleaseTaskLockIfHeld();
     WindowCommandEntry Find(std::string_view a_name) const;
     void Run(const DrvLinkTask& a_task, const OsXmlNode& a_command);
-    std::string GetScanProgressElements();
-    std::string GetSensorStateElements();
+    std::string CreateScanProgressXml();
+    std::string CreateSensorStatesXml();
 
     CDatabase& m_database;
     CDev& m_device;

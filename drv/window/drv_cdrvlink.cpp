@@ -46,7 +46,7 @@ void CDrvLink::Stop(std::string_view a_exitElements)
     constexpr int timeout = 70'000; // milliseconds; a command may still be running
     if (m_state == State::CONNECTED && !a_exitElements.empty()) {
         // Ignore errors, because a program that doesn't exit is terminated.
-        OsCatchExceptions([&] { QueueMessage(std::string(a_exitElements)); }, 0);
+        OsCatchExceptions([&] { QueueMessageToProgram(std::string(a_exitElements)); }, 0);
         m_isExitRequested = true;
     }
     EndLink();
@@ -230,12 +230,12 @@ bool CDrvLink::WaitUntilModelKnown()
 {
     constexpr int pause = 100;
     const OsDeadline deadline(g_poslog->IsFlushing() ? 600'000 : 60'000);
-    while (IsRunning() && !m_owner.IsModelKnown() && deadline.GetWaitMs() > 0) {
+    while (IsProgramRunning() && !m_owner.IsModelKnown() && deadline.GetWaitMs() > 0) {
         m_dispatcher.Rest(pause);
     }
     OS_LOG_DEBUG("model wait completed...");
-    if (!IsRunning() || !m_owner.IsModelKnown()) {
-        OS_LOG_ERROR("%s was stopped before starting...%d %d", m_names.program, !IsRunning(),
+    if (!IsProgramRunning() || !m_owner.IsModelKnown()) {
+        OS_LOG_ERROR("%s was stopped before starting...%d %d", m_names.program, !IsProgramRunning(),
                      m_dispatcher.GetCommand());
         return false;
     }
@@ -247,11 +247,11 @@ bool CDrvLink::WaitUntilModelKnown()
 bool CDrvLink::Accept(COsSocket* a_channel, const char* a_name)
 {
     constexpr unsigned timeout = 60'000;
-    if (!IsRunning()) {
+    if (!IsProgramRunning()) {
         return false;
     }
     const EOSSTS status = a_channel->Accept(timeout, nullptr, nullptr);
-    if (status != OS_STS_SUCCESS && IsRunning()) {
+    if (status != OS_STS_SUCCESS && IsProgramRunning()) {
         OS_LOG_ERROR("Accept failed on %s...%d", a_name, status);
     }
     // Every user of this computer can connect to a TCP port, so check which user has connected.
@@ -350,13 +350,13 @@ void CDrvLink::ReceiveTasks()
     }
 }
 
-bool CDrvLink::ReceiveData(std::vector<char>* a_buffer, std::string* a_receivedText)
+bool CDrvLink::ReceiveData(std::vector<char>* a_readBuffer, std::string* a_unprocessedText)
 {
     EOSSTS status = OS_STS_TIMEOUT;
     unsigned got = 0;
     while (status == OS_STS_TIMEOUT) {
-        status = m_toDriver.Read(reinterpret_cast<unsigned char*>(a_buffer->data()),
-                                 static_cast<unsigned>(a_buffer->size()), &got,
+        status = m_toDriver.Read(reinterpret_cast<unsigned char*>(a_readBuffer->data()),
+                                 static_cast<unsigned>(a_readBuffer->size()), &got,
                                  COsSocket::ms_forever, 0, nullptr, nullptr, true);
     }
     if (status != OS_STS_SUCCESS) {
@@ -364,7 +364,7 @@ bool CDrvLink::ReceiveData(std::vector<char>* a_buffer, std::string* a_receivedT
                      m_names.toDriverLogPrefix, m_names.program, status);
         return false;
     }
-    a_receivedText->append(a_buffer->data(), got);
+    a_unprocessedText->append(a_readBuffer->data(), got);
     return true;
 }
 
@@ -429,7 +429,7 @@ bool CDrvLink::WaitForMessageToSend(Message* a_message)
                 return false;
             }
         }
-        *a_message = {std::nullopt, m_owner.GetPeriodicMessage()};
+        *a_message = {std::nullopt, m_owner.GetPeriodicMessageToProgram()};
         if (!a_message->elements.empty()) {
             return true;
         }

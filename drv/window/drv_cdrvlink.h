@@ -74,8 +74,8 @@ public:
 
     // Returns XML elements to send if there was no other message for some time, or "" to send
     // nothing. These messages also reveal a frozen program, because it no longer accepts them.
-    virtual std::string GetPeriodicMessage() { return {}; }
-    // Returns the time without another message after which GetPeriodicMessage is called.
+    virtual std::string GetPeriodicMessageToProgram() { return {}; }
+    // Returns the time without another message after which GetPeriodicMessageToProgram is called.
     virtual unsigned GetPeriodicMessageIntervalMs() { return 7'000; }
 };
 
@@ -102,15 +102,18 @@ public:
     void Stop(std::string_view a_exitElements);
     // Returns true from Start until the program has exited or Stop is called. Check this if you
     // wait for the program.
-    bool IsRunning() const { return m_state != State::ENDED; }
+    bool IsProgramRunning() const { return m_state != State::ENDED; }
 
-    // These functions queue a message with the content a_elements, and return immediately.
+    // These functions queue a message with the content a_messageXml, and return immediately.
     // QueueReply replies to the program's task with the ID a_taskId. Messages are discarded after
     // the program has exited.
-    void QueueMessage(std::string a_elements) { Add({std::nullopt, std::move(a_elements)}); }
-    void QueueReply(int64_t a_taskId, std::string a_elements)
+    void QueueMessageToProgram(std::string a_messageXml)
     {
-        Add({a_taskId, std::move(a_elements)});
+        Add({std::nullopt, std::move(a_messageXml)});
+    }
+    void QueueReply(int64_t a_taskId, std::string a_messageXml)
+    {
+        Add({a_taskId, std::move(a_messageXml)});
     }
 
 private:
@@ -131,7 +134,7 @@ private:
 
     void Read();
     void ReceiveTasks();
-    bool ReceiveData(std::vector<char>* a_buffer, std::string* a_receivedText);
+    bool ReceiveData(std::vector<char>* a_readBuffer, std::string* a_unprocessedText);
     bool ExecuteOrQueueTask(std::string_view a_task);
 
     void Write();

@@ -14,7 +14,7 @@ class DrvUiColorCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
-    void EndStartedOperations() override
+    void EndOperationsStartedByWindow() override
     {
         if (m_isLearning) {
             // This fails if the scanner is offline.
@@ -99,8 +99,8 @@ private:
     DrvComponentReply SendToComponent(EDBID_FIRMWARE a_device, std::string_view a_command,
                                       std::string_view a_content)
     {
-        return DrvSendToComponent(m_device, !m_database.Config().Exists("ecdocustom"), a_device,
-                                  a_command, a_content);
+        return DrvSendToDeviceOrMirel(m_device, !m_database.Config().Exists("ecdocustom"), a_device,
+                                      a_command, a_content);
     }
     // Sends a command for the feeder and for the flatbed, because both use the custom colors.
     DrvComponentReply SendToAllDevices(bool a_isEndCommand, std::string_view a_command,

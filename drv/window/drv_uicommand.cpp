@@ -12,12 +12,12 @@ std::string DrvUiCreateStatusReport(EDRVSTS a_status)
     return std::string("\t<reportstatus>\n\t\t<status>") + word + "</status>\n\t</reportstatus>\n";
 }
 
-std::string DrvUiCreateDeviceStatusEntry(const char* a_id, const std::string& a_value,
-                                         const std::string& a_text)
+std::string DrvUiCreateDeviceStatusEntry(const char* a_entryName, const std::string& a_value,
+                                         const std::string& a_userText)
 {
-    return "\t\t" + OsXmlCreateElement("id", a_id) + "\n\t\t" +
-           OsXmlCreateElement("value", a_value) + "\n\t\t" + OsXmlCreateElement("text", a_text) +
-           "\n";
+    return "\t\t" + OsXmlCreateElement("id", a_entryName) + "\n\t\t" +
+           OsXmlCreateElement("value", a_value) + "\n\t\t" +
+           OsXmlCreateElement("text", a_userText) + "\n";
 }
 
 std::string DrvUiCreateDeviceStatus(bool a_isOnline, const std::string& a_entries)
@@ -28,7 +28,8 @@ std::string DrvUiCreateDeviceStatus(bool a_isOnline, const std::string& a_entrie
            "\t</notifydevicestatus>\n";
 }
 
-bool CDrvUiCommands::RefuseIfClosedOrScanning(const DrvUiRequest& a_request, bool a_needsScanner)
+bool CDrvUiCommands::RefuseIfWindowClosedOrScanning(const DrvUiRequest& a_request,
+                                                    bool a_needsScanner)
 {
     const bool isRefused =
         !m_gui.isSettingsWindowRequested || (a_needsScanner && m_preview.IsScannerBusy());

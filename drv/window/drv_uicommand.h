@@ -33,10 +33,10 @@ std::string DrvUiCreateStatusReport(EDRVSTS a_status);
 // Returns a message for the settings window that says whether the scanner is online. a_entries
 // contains further information, in elements that DrvUiCreateDeviceStatusEntry has created.
 std::string DrvUiCreateDeviceStatus(bool a_isOnline, const std::string& a_entries = {});
-// Returns an entry for DrvUiCreateDeviceStatus, with the name a_id, a value for the program, and a
-// text for the user.
-std::string DrvUiCreateDeviceStatusEntry(const char* a_id, const std::string& a_value,
-                                         const std::string& a_text);
+// Returns an entry for DrvUiCreateDeviceStatus, with the name a_entryName, a value for the program,
+// and a text for the user.
+std::string DrvUiCreateDeviceStatusEntry(const char* a_entryName, const std::string& a_value,
+                                         const std::string& a_userText);
 
 // A command from the settings window.
 struct DrvUiRequest {
@@ -72,13 +72,13 @@ public:
 
     // Ends operations that commands of this group have started. Called when the driver closes the
     // settings window or ends its program.
-    virtual void EndStartedOperations() {}
+    virtual void EndOperationsStartedByWindow() {}
     // Refuses the command a_request and returns true if the settings window has been closed, or if
     // a_needsScanner is true and a scan is running.
     //
     // A preview that the window already shows isn't a reason to refuse the command. If
     // a_needsScanner is true, the function ends the scan of this preview.
-    bool RefuseIfClosedOrScanning(const DrvUiRequest& a_request, bool a_needsScanner);
+    bool RefuseIfWindowClosedOrScanning(const DrvUiRequest& a_request, bool a_needsScanner);
 
 protected:
     // Replies to a command. a_reports contains further XML elements for the reply.
@@ -107,12 +107,12 @@ protected:
 // A function that handles a command. a_group is the object of the command's group.
 using DrvUiHandler = void (*)(CDrvUiCommands& a_group, const DrvUiRequest& a_request);
 template <class T>
-T DrvUiDeduceClass(void (T::*)(const DrvUiRequest&));
+T DrvUiDeduceClassOfMember(void (T::*)(const DrvUiRequest&));
 // Converts a member function of a command group into a DrvUiHandler.
 template <auto t_member>
 void DrvUiCallHandler(CDrvUiCommands& a_group, const DrvUiRequest& a_request)
 {
-    (static_cast<decltype(DrvUiDeduceClass(t_member))&>(a_group).*t_member)(a_request);
+    (static_cast<decltype(DrvUiDeduceClassOfMember(t_member))&>(a_group).*t_member)(a_request);
 }
 
 // Like DrvUiCallHandler, but refuses the command if the settings window has just been closed. Use
@@ -120,7 +120,7 @@ void DrvUiCallHandler(CDrvUiCommands& a_group, const DrvUiRequest& a_request)
 template <auto t_member, bool t_needsScanner = false>
 void DrvUiCallIfWindowOpen(CDrvUiCommands& a_group, const DrvUiRequest& a_request)
 {
-    if (!a_group.RefuseIfClosedOrScanning(a_request, t_needsScanner)) {
+    if (!a_group.RefuseIfWindowClosedOrScanning(a_request, t_needsScanner)) {
         DrvUiCallHandler<t_member>(a_group, a_request);
     }
 }

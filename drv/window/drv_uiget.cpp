@@ -10,16 +10,16 @@ class DrvUiGetCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
-    void RegisterSettings(const DrvUiRequest& a_request)
+    void RegisterSettingsToReport(const DrvUiRequest& a_request)
     {
-        m_reports.RegisterSettings(ReadKeywords(a_request));
+        m_reports.RegisterSettingsToReport(ReadKeywords(a_request));
         SendStatusReply(a_request, DRV_STS_SUCCESS);
     }
     void GetRegisteredSettings(const DrvUiRequest& a_request) { SendAllSettings(a_request); }
     void GetRegisteredValues(const DrvUiRequest& a_request)
     {
         SendStatusReply(a_request, DRV_STS_SUCCESS,
-                        m_reports.ReportUnknownKeywords() + m_reports.ReportValues() +
+                        m_reports.ReportUnknownSettingKeywords() + m_reports.ReportValues() +
                             m_reports.ReportAccesses());
     }
 
@@ -67,7 +67,7 @@ static constexpr DrvUiCommand s_commands[] = {
     {"getregistered", DrvUiCallHandler<&DrvUiGetCommands::GetRegisteredSettings>},
     {"getvalues", DrvUiCallHandler<&DrvUiGetCommands::GetValues>},
     {"getvaluesregistered", DrvUiCallHandler<&DrvUiGetCommands::GetRegisteredValues>},
-    {"register", DrvUiCallHandler<&DrvUiGetCommands::RegisterSettings>},
+    {"register", DrvUiCallHandler<&DrvUiGetCommands::RegisterSettingsToReport>},
 };
 constexpr DrvUiCommandGroup g_drvUiGetCommands =
     DrvUiCreateCommandGroup<DrvUiGetCommands, s_commands>();

@@ -142,7 +142,8 @@ public:
             return SendStatusReply(a_request, DRV_STS_FAIL);
         }
         SendStatusReply(a_request, reply.isBadValue ? DRV_STS_BADVALUE : DRV_STS_SUCCESS,
-                        m_reports.ProfileItem() + DrvCreateSortingReport(reply.kind, reply.rules));
+                        m_reports.ProfileItem() +
+                            DrvCreateSheetSortingReport(reply.kind, reply.rules));
     }
 
     // ---- Debugging and simulation. Most changes apply when the driver is opened the next time.
@@ -175,7 +176,7 @@ public:
     }
     void QuerySimulationSettings(const DrvUiRequest& a_request)
     {
-        const DbSimulatorOptions& offer = *m_database.GetAvailableSimulatorOptions();
+        const DbSimulatorOptions& offer = *m_database.GetSupportedSimulatorOptions();
         std::string inquiry =
             CreateInquiryElements({"simulation", "false", "simulation"}) +
             CreateInquiryElements(

@@ -41,7 +41,7 @@ unsigned CDrvUiMessages::GetMessageKindsToShow(EDEVDLG a_dialog, bool a_isQuesti
     const DbSetting kinds = DbGetSetting(DB_ID_INDICATORSMODE);
 
     unsigned wanted = DRV_UIWANTED_ALWAYS | (isVisible ? DRV_UIWANTED_WINDOW : DRV_UIWANTED_NEVER);
-    if (m_gui.isSettingsWindowRequested || m_gui.isWindowCommandRunning ||
+    if (m_gui.isSettingsWindowRequested || m_gui.isCommandFromWindowRunning ||
         (isPreview && (isOfPaper || a_isQuestion)) ||
         (isOn && kinds.ListContains(DB_ID_INDICATORSMODE_ENUM_INFO)) ||
         a_dialog == DEV_DLG_CALIBRATE) {
@@ -115,10 +115,10 @@ void CDrvUiMessages::ShowInDialog(EDEVDLG a_dialog, std::string a_openDialogXml,
             CloseQuestion(DB_INFOBUTTON_CANCEL); // the new text replaces the question
         }
         if (m_openDialogs.insert(a_dialog).second && !a_openDialogXml.empty()) {
-            SendOrQueueForDialog(a_dialog, std::move(a_openDialogXml));
+            SendOrQueueDialogMessage(a_dialog, std::move(a_openDialogXml));
         }
     }
-    SendOrQueueForDialog(a_dialog, std::move(a_messageXml));
+    SendOrQueueDialogMessage(a_dialog, std::move(a_messageXml));
     if (a_question != nullptr) {
         a_question->isOpen = true;
         m_question = a_question;
@@ -133,12 +133,12 @@ bool CDrvUiMessages::IsDialogOpen(EDEVDLG a_dialog)
     return m_openDialogs.contains(a_dialog);
 }
 
-void CDrvUiMessages::SendOrQueueForDialog(EDEVDLG a_dialog, std::string a_elements)
+void CDrvUiMessages::SendOrQueueDialogMessage(EDEVDLG a_dialog, std::string a_messageXml)
 {
     if (m_isReady) {
-        m_gui.SendToProgram(std::move(a_elements));
+        m_gui.SendToProgram(std::move(a_messageXml));
     } else if (!m_hasProgramExited) {
-        m_queuedMessages.emplace_back(a_dialog, std::move(a_elements));
+        m_queuedMessages.emplace_back(a_dialog, std::move(a_messageXml));
     }
 }
 
@@ -159,7 +159,8 @@ void CDrvUiMessages::Close(EDEVDLG a_dialog)
 void CDrvUiMessages::OpenSettingsWindow(EDEVMSG a_windowMode)
 {
     const OsGuard guard(m_lock);
-    SendOrQueueForDialog(DEV_DLG_UI, DrvUiCreateSettingsWindowElement(a_windowMode, m_gui.isModal));
+    SendOrQueueDialogMessage(DEV_DLG_UI,
+                             DrvUiCreateSettingsWindowElement(a_windowMode, m_gui.isModal));
 }
 
 void CDrvUiMessages::CloseSettingsWindow()
@@ -173,7 +174,7 @@ void CDrvUiMessages::CloseSettingsWindow()
 
 // ---- Questions
 
-bool CDrvUiMessages::AskWithoutWaiting(const DrvUiMessage& a_message)
+bool CDrvUiMessages::ShowQuestion(const DrvUiMessage& a_message)
 {
     const auto question = std::make_shared<Question>(Question{a_message.dialog});
     std::ignore = Send(a_message, question); // logs errors
@@ -188,7 +189,7 @@ EDBINFOBUTTON CDrvUiMessages::AskAndWait(const DrvUiMessage& a_message)
     return WaitForAnswer(question);
 }
 
-bool CDrvUiMessages::IsAnswerPending()
+bool CDrvUiMessages::IsWaitingForUserAnswer()
 {
     const OsGuard guard(m_lock);
     return IsQuestionOpen();

@@ -63,9 +63,9 @@ public:
     // question is open, and DB_INFOBUTTON_CANCEL if the question can't be shown.
     EDBINFOBUTTON AskAndWait(const DrvUiMessage& a_message);
     // Asks a question without waiting for the answer. Returns false if the question can't be shown.
-    bool AskWithoutWaiting(const DrvUiMessage& a_message);
+    bool ShowQuestion(const DrvUiMessage& a_message);
     // Returns true while a question is waiting for the user's answer.
-    bool IsAnswerPending();
+    bool IsWaitingForUserAnswer();
     // Waits for the answer if a question is open.
     void WaitForAnswer();
     // Call this when the user has pressed a button in a_dialog. Stores the answer if this dialog
@@ -102,7 +102,7 @@ private:
         return m_question != nullptr && m_question->isOpen;
     }
     void CloseQuestion(EDBINFOBUTTON a_answer) OS_REQUIRES(m_lock);
-    void SendOrQueueForDialog(EDEVDLG a_dialog, std::string a_elements) OS_REQUIRES(m_lock);
+    void SendOrQueueDialogMessage(EDEVDLG a_dialog, std::string a_messageXml) OS_REQUIRES(m_lock);
     void Close(EDEVDLG a_dialog) OS_REQUIRES(m_lock);
 
     CDatabase& m_database;

@@ -59,7 +59,7 @@ bool CDrvUiPreview::IsScannerBusy() const
            (m_device.Scan().IsScanning() && !isImageShown);
 }
 
-void CDrvUiPreview::ScanPreview(int64_t a_replyToTaskId, bool a_keepsPreviewMode)
+void CDrvUiPreview::ScanPreview(int64_t a_replyToTaskId, bool a_keepsModeAfterFailure)
 {
     if (IsScannerBusy()) {
         m_gui.SendReplyToProgram(a_replyToTaskId, DrvUiCreateStatusReport(DRV_STS_SUCCESS));
@@ -83,7 +83,7 @@ void CDrvUiPreview::ScanPreview(int64_t a_replyToTaskId, bool a_keepsPreviewMode
         if (isOfPaper) {
             Clear();
         }
-        if (isOfPaper || !a_keepsPreviewMode) {
+        if (isOfPaper || !a_keepsModeAfterFailure) {
             TurnOffPreviewMode();
         }
         ReplyWithFailure(a_replyToTaskId, status);
@@ -111,7 +111,7 @@ EDEVSTS CDrvUiPreview::SendPreviewImage(int64_t a_replyToTaskId)
     for (;;) {
         DevScanOutput image;
         const EDEVSTS status = m_driver.GetOutput(&image);
-        if (m_gui.userRequests.isCancel || !m_gui.IsRunning()) {
+        if (m_gui.userRequests.isCancel || !m_gui.IsProgramRunning()) {
             OS_LOG_ERROR("Preview canceled...telling the GUI...");
             return DEV_STS_CANCEL;
         }

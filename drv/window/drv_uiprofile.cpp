@@ -67,10 +67,11 @@ public:
     {
         const Arguments arguments(a_request);
         if (arguments.id == "qnlog") {
-            const EDEVSTS status = m_device.LogPackage().Save({.file = arguments.file,
-                                                               .text = arguments.text,
-                                                               .isWithImages = arguments.hasOption,
-                                                               .isFromDriver = true});
+            const EDEVSTS status =
+                m_device.GetLogPackage().Save({.file = arguments.file,
+                                               .text = arguments.text,
+                                               .isWithImages = arguments.hasOption,
+                                               .isFromDriver = true});
             SendStatusReply(a_request, status == DEV_STS_SUCCESS);
         } else if (CheckIdOrFail("profilelist", arguments, a_request)) {
             SendStatusReply(a_request, m_database.GetProfiles().Export(arguments.file.c_str(),

@@ -177,7 +177,7 @@ bool CDrvUiReports::ReportValuesForSettings(const std::vector<std::string>& a_ke
     return isWhole;
 }
 
-std::string CDrvUiReports::ReportMagnification()
+std::string CDrvUiReports::ReportCalibratedMagnification()
 {
     return CreateElements([&](COsXmlTask& a_document) {
         AddElement(a_document, s_values, [&] {
@@ -281,7 +281,7 @@ std::string CDrvUiReports::ReportAccessChanges()
 
 // ---- Selection of settings
 
-void CDrvUiReports::RegisterSettings(const std::vector<std::string>& a_keywords)
+void CDrvUiReports::RegisterSettingsToReport(const std::vector<std::string>& a_keywords)
 {
     m_registeredKeywords.clear();
     m_registeredIds.reset();
@@ -294,7 +294,7 @@ void CDrvUiReports::RegisterSettings(const std::vector<std::string>& a_keywords)
     }
 }
 
-bool CDrvUiReports::IsRegisteredSetting(const DbSetting& a_setting)
+bool CDrvUiReports::IsSettingToReport(const DbSetting& a_setting)
 {
     const EDBBIN bin = a_setting->GetBin();
     return a_setting && m_registeredIds[a_setting->GetId()] &&
@@ -311,7 +311,7 @@ std::string CDrvUiReports::ReportChangedSettings(EDBNOTIFY a_changeKind, Functio
         Ids told;
         for (DbSetting setting = m_database.NotifyGetFirst(a_changeKind); setting;
              setting = m_database.NotifyGetNext(a_changeKind, setting)) {
-            if (!told[setting->GetId()] && IsRegisteredSetting(setting)) {
+            if (!told[setting->GetId()] && IsSettingToReport(setting)) {
                 told.set(setting->GetId());
                 a_addSetting(a_document, DbGetSetting(setting->GetId()));
             }
@@ -319,7 +319,7 @@ std::string CDrvUiReports::ReportChangedSettings(EDBNOTIFY a_changeKind, Functio
     });
 }
 
-std::string CDrvUiReports::ReportUnknownKeywords(const std::vector<std::string>& a_keywords)
+std::string CDrvUiReports::ReportUnknownSettingKeywords(const std::vector<std::string>& a_keywords)
 {
     return a_keywords.empty() ? std::string() : CreateElements([&](COsXmlTask& a_document) {
         AddElement(a_document, "reportundefines", [&] {
@@ -330,10 +330,10 @@ std::string CDrvUiReports::ReportUnknownKeywords(const std::vector<std::string>&
     });
 }
 
-std::string CDrvUiReports::ReportUnknownKeywords()
+std::string CDrvUiReports::ReportUnknownSettingKeywords()
 {
     if (!m_unknownKeywords.empty()) {
-        return ReportUnknownKeywords(m_unknownKeywords);
+        return ReportUnknownSettingKeywords(m_unknownKeywords);
     }
     std::vector<std::string> unknown;
     for (const auto& [word, id] : m_registeredKeywords) {
@@ -341,7 +341,7 @@ std::string CDrvUiReports::ReportUnknownKeywords()
             unknown.push_back(word);
         }
     }
-    return ReportUnknownKeywords(unknown);
+    return ReportUnknownSettingKeywords(unknown);
 }
 
 // ---- Complete reports
@@ -363,11 +363,11 @@ std::string CDrvUiReports::CreateFullReportForSettings(const std::vector<std::st
 
 std::string CDrvUiReports::CreateFullReport(const Ids& a_ids)
 {
-    std::string all = ReportWindowRegions(a_ids) + ReportUnknownKeywords() +
+    std::string all = ReportImageAreasOfCamera(a_ids) + ReportUnknownSettingKeywords() +
                       ReportConstraints(a_ids) + ReportProfiles() + ReportValues(a_ids) +
                       ReportAccesses(a_ids);
     if (a_ids[DB_ID_LOG]) {
-        all += ReportLog();
+        all += ReportSelectedLog();
     }
     all += ReportDebugSettings();
     if (!m_registeredKeywords.empty()) {
@@ -375,14 +375,14 @@ std::string CDrvUiReports::CreateFullReport(const Ids& a_ids)
             all += ReportValuesForAllCameras(id);
         }
     }
-    return all + ReportWindowList();
+    return all + ReportCameraWindowList();
 }
 
-std::string CDrvUiReports::ReportWindowList()
+std::string CDrvUiReports::ReportCameraWindowList()
 {
     bool isWhole = false;
     const std::string list = CreateElements([&](COsXmlTask& a_document) {
-        isWhole = CDrvReports(m_database, a_document).AddWindowList();
+        isWhole = CDrvReports(m_database, a_document).AddCameraWindowList();
     });
     return isWhole ? list : std::string();
 }

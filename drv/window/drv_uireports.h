@@ -23,7 +23,7 @@ public:
     }
 
     // Registers the settings that the window shows. a_keywords contains their keywords.
-    void RegisterSettings(const std::vector<std::string>& a_keywords);
+    void RegisterSettingsToReport(const std::vector<std::string>& a_keywords);
     // Call this when profiles have changed, so that the next report contains all of them.
     void MarkProfilesAsChanged() { m_areProfilesChanged = true; }
 
@@ -35,16 +35,16 @@ public:
     std::string CreateFullReportForSettings(const std::vector<std::string>& a_keywords);
 
     // Parts of the complete report.
-    std::string ReportWindowRegions() { return ReportWindowRegions(m_registeredIds); }
+    std::string ReportImageAreasOfCamera() { return ReportImageAreasOfCamera(m_registeredIds); }
     std::string ReportValues() { return ReportValues(m_registeredIds); }
     std::string ReportAccesses() { return ReportAccesses(m_registeredIds); }
     // Returns the keywords that were unknown in the last call of CreateFullReportForSettings. If
     // there were none, returns the registered keywords for which the current camera has no setting.
-    std::string ReportUnknownKeywords();
+    std::string ReportUnknownSettingKeywords();
     // Returns the current profile, and the paths of the folders for profiles. If profiles have
     // changed, returns all profiles instead of only the current one.
     std::string ReportProfiles();
-    std::string ReportLog();           // the scanner's log that the user has selected
+    std::string ReportSelectedLog();   // the scanner's log that the user has selected
     std::string ReportDebugSettings(); // the settings for debugging
 
     // These functions return reports about settings that have changed since
@@ -61,16 +61,16 @@ public:
     std::string ReportValue(const DbSetting& a_setting);
     // Returns true if the setting is registered, and belongs to the current camera or to the whole
     // scanner.
-    bool IsRegisteredSetting(const DbSetting& a_setting);
+    bool IsSettingToReport(const DbSetting& a_setting);
     // Writes the values of the settings with the keywords a_keywords to *a_report. Returns false if
     // a value has no keyword.
     bool ReportValuesForSettings(const std::vector<std::string>& a_keywords, std::string* a_report);
     // Returns a report with the values of a setting for all four cameras.
     std::string ReportValuesForAllCameras(EDBID a_settingId);
-    std::string ReportMagnification(); // the result of the calibration; thread-safe
-    std::string ProfileItem();         // the current profile
-    std::string ReportSortingRules();  // the rules by which sheets are sorted
-    static std::string ReportUnknownKeywords(const std::vector<std::string>& a_keywords);
+    std::string ReportCalibratedMagnification(); // the result of the calibration; thread-safe
+    std::string ProfileItem();                   // the current profile
+    std::string ReportSheetSortingRules();       // the rules by which sheets are sorted
+    static std::string ReportUnknownSettingKeywords(const std::vector<std::string>& a_keywords);
 
     // Complete reports contain the values of these settings for all cameras.
     static constexpr EDBID ms_reportedForAllCameras[] = {DB_ID_AUTOCOLORCONTENT, DB_ID_BACKGROUND};
@@ -79,11 +79,11 @@ private:
     using Ids = std::bitset<DB_ID_LAST>;
 
     std::string CreateFullReport(const Ids& a_ids);
-    std::string ReportWindowRegions(const Ids& a_ids);
+    std::string ReportImageAreasOfCamera(const Ids& a_ids);
     std::string ReportConstraints(const Ids& a_ids);
     std::string ReportValues(const Ids& a_ids);
     std::string ReportAccesses(const Ids& a_ids);
-    std::string ReportWindowList();
+    std::string ReportCameraWindowList();
     template <class Function>
     std::string ReportChangedSettings(EDBNOTIFY a_changeKind, Function a_addSetting);
 

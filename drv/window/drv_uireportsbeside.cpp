@@ -16,7 +16,7 @@
 
 // Reports the regions of the current camera's windows. <windowid> always contains the name of the
 // current window, because the program only uses this name to determine the camera.
-std::string CDrvUiReports::ReportWindowRegions(const Ids& a_ids)
+std::string CDrvUiReports::ReportImageAreasOfCamera(const Ids& a_ids)
 {
     static constexpr std::pair<const char*, EDBID> s_frame[] = {
         {"imageoffsetx", DB_ID_FRAMEXOFFSET},     {"imageoffsety", DB_ID_FRAMEYOFFSET},
@@ -52,7 +52,7 @@ std::string CDrvUiReports::ReportWindowRegions(const Ids& a_ids)
     return DrvUiCreateParentElement("reportwindows", windows);
 }
 
-std::string CDrvUiReports::ReportLog()
+std::string CDrvUiReports::ReportSelectedLog()
 {
     DeviceLog log = {.part = m_database.GetFirmware(), .kind = DbGetSetting(DB_ID_LOG).GetNumber()};
     if (!DbGetSetting(DB_ID_LOG) || m_device.GetLog(&log, true) != DEV_STS_SUCCESS) {
@@ -94,8 +94,8 @@ std::string CDrvUiReports::ReportProfiles()
 
 std::string CDrvUiReports::ProfileItem() { return m_database.GetProfiles().ReportProfileItem(1); }
 
-std::string CDrvUiReports::ReportSortingRules()
+std::string CDrvUiReports::ReportSheetSortingRules()
 {
     const std::string rules = m_database.GetDbSorter()->GetAll(true);
-    return rules.empty() ? rules : DrvCreateSortingReport("completelist", rules);
+    return rules.empty() ? rules : DrvCreateSheetSortingReport("completelist", rules);
 }

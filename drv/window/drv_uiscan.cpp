@@ -12,7 +12,7 @@ class DrvUiScanCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
-    void EndStartedOperations() override { m_preview.EndPreviewScan(); }
+    void EndOperationsStartedByWindow() override { m_preview.EndPreviewScan(); }
 
     // ---- Previews
 
@@ -110,7 +110,7 @@ public:
                      .buttons = DEV_BUTTONS_OK});
                 return;
             }
-            m_driver.ExchangeScannerLockedByWindow(true);
+            m_driver.ExchangeIsLockedByWindow(true);
         }
         SendStatusReply(a_request, true);
         m_device.Events().Set(DEV_EVENT_UIBUTTON, "ok");

@@ -18,7 +18,7 @@ public:
     using CDrvUiCommands::CDrvUiCommands;
 
     // Ends all operations, so that the scanner can be used for scans again.
-    void EndStartedOperations() override
+    void EndOperationsStartedByWindow() override
     {
         if (std::exchange(m_isCalibrating, false)) {
             std::ignore = m_device.Calibration().End(); // fails if the scanner is offline
@@ -70,13 +70,13 @@ public:
         const bool isOfSize = type == DB_ID_CALIBRATIONTYPE_ENUM_MECHANICAL ||
                               type == DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION;
         ReplyWithResult(a_request, status,
-                        isOfSize ? m_reports.ReportMagnification() : std::string());
+                        isOfSize ? m_reports.ReportCalibratedMagnification() : std::string());
     }
     void ResetCalibration(const DrvUiRequest& a_request)
     {
         const EDEVSTS status =
             RunWithoutTaskLock([this] { return m_device.Calibration().Reset(); });
-        ReplyWithResult(a_request, status, m_reports.ReportMagnification());
+        ReplyWithResult(a_request, status, m_reports.ReportCalibratedMagnification());
     }
 
     // ---- Diagnostics

@@ -25,7 +25,7 @@ class DrvUiSetCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
-    void EndStartedOperations() override { m_areUpdatesSuspended = false; }
+    void EndOperationsStartedByWindow() override { m_areUpdatesSuspended = false; }
 
     // Changes a setting, replies to the command, and then updates the preview if necessary. The
     // reply is sent first, because the update may wait for an answer of the user.
@@ -125,7 +125,7 @@ private:
         if (!setting) {
             OS_LOG_ERROR("Unrecognized item...<%s>", a_keyword.c_str());
             return SendStatusReply(a_request, !selection,
-                                   CDrvUiReports::ReportUnknownKeywords({a_keyword}));
+                                   CDrvUiReports::ReportUnknownSettingKeywords({a_keyword}));
         }
         std::optional<DrvUiValue> value = DrvUiValue::Read(setting, a_valueElement.Text());
         if (!value) {
@@ -139,8 +139,8 @@ private:
         }
         const CDbStateScope set(DB_STATE_UISET);
         const DbSetting otherSide = m_database.GetLinkedSide(setting);
-        if (!value->HasEffectOnSetting(setting) &&
-            !(otherSide && value->HasEffectOnSetting(otherSide))) {
+        if (!value->WouldChangeSetting(setting) &&
+            !(otherSide && value->WouldChangeSetting(otherSide))) {
             return SendStatusReply(a_request, DRV_STS_SUCCESS,
                                    m_areUpdatesSuspended ? std::string()
                                                          : m_reports.ReportValue(setting));
@@ -157,9 +157,10 @@ private:
             DrvUiAddPreviewUpdateIfNeeded(m_database, m_stamps, a_setting, a_value.GetNumber(),
                                           &wanted);
         }
-        const bool isDone = DrvUiContainsSetting(s_frame, a_setting)
-                                ? SetFrameValue(a_setting, a_value)
-                                : a_value.StoreInLinkedSettings(m_database, m_device, a_setting);
+        const bool isDone =
+            DrvUiContainsSetting(s_frame, a_setting)
+                ? SetFrameValue(a_setting, a_value)
+                : a_value.StoreInSettingAndLinkedCameras(m_database, m_device, a_setting);
         if (!isDone) {
             return SendStatusReply(a_request, DRV_STS_BADVALUE, m_reports.ReportValue(a_setting));
         }
@@ -171,9 +172,9 @@ private:
             return SendAllSettings(a_request);
         }
         std::string reports =
-            a_setting->GetId() == DB_ID_LOG ? m_reports.ReportLog() : std::string();
+            a_setting->GetId() == DB_ID_LOG ? m_reports.ReportSelectedLog() : std::string();
         reports += m_reports.ReportAllChanges();
-        if (!m_reports.IsRegisteredSetting(a_setting)) {
+        if (!m_reports.IsSettingToReport(a_setting)) {
             reports += m_reports.ReportValue(a_setting);
         }
         SendStatusReply(a_request, DRV_STS_SUCCESS, reports + m_reports.ProfileItem());
@@ -191,7 +192,7 @@ private:
             cropping.SetIfSupported(DB_ID_CROPPINGMODE_ENUM_TRANSPORT);
         }
         const bool isDone = IsFrameValidAfterChange(a_setting, a_value.GetNumber()) &&
-                            a_value.StoreInLinkedSettings(m_database, m_device, a_setting);
+                            a_value.StoreInSettingAndLinkedCameras(m_database, m_device, a_setting);
         if (!isDone && isInTheWay) {
             cropping.SetIfSupported(mode);
         }
@@ -215,7 +216,7 @@ private:
         const bool isDone = m_database.GetProfiles().SetCurrent(a_name.c_str()) == DB_STS_SUCCESS;
         SendStatusReply(a_request, isDone, m_reports.CreateFullReport());
         SendStatusReply(a_request, DRV_STS_SUCCESS,
-                        m_reports.ReportSortingRules() + m_reports.ProfileItem());
+                        m_reports.ReportSheetSortingRules() + m_reports.ProfileItem());
         if (IsPreviewModeOn() &&
             DbGetSetting(DB_ID_PREVIEWUPDATE).GetNumber() == DB_ID_PREVIEWUPDATE_ENUM_TRUE) {
             m_preview.pendingUpdate = {.needsScan = true, .asksUser = true};
@@ -275,7 +276,7 @@ private:
             a_additionalReports->ofAllCameras.insert(setting->GetId());
         }
         const std::optional<DrvUiValue> value = DrvUiValue::Read(setting, a_value);
-        return value && value->StoreInLinkedSettings(m_database, m_device, setting);
+        return value && value->StoreInSettingAndLinkedCameras(m_database, m_device, setting);
     }
 
     bool m_areUpdatesSuspended = false;

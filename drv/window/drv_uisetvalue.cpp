@@ -61,7 +61,7 @@ bool DrvUiValue::ReadChoices(const DbSetting& a_setting, const OsXmlNode& a_enum
     return !m_choices.empty();
 }
 
-bool DrvUiValue::HasEffectOnSetting(const DbSetting& a_setting) const
+bool DrvUiValue::WouldChangeSetting(const DbSetting& a_setting) const
 {
     return DrvUiContainsSetting(s_acting, a_setting) || a_setting.IsSelectionList() ||
            !m_choices.empty() ||
@@ -76,10 +76,10 @@ EDBSTS DrvUiValue::Set(const DbSetting& a_setting) const
                                       : CDrvSetter::SetList(a_setting, m_choices, m_number);
 }
 
-bool DrvUiValue::StoreInLinkedSettings(CDatabase& a_database, CDev& a_device,
-                                       DbSetting a_setting) const
+bool DrvUiValue::StoreInSettingAndLinkedCameras(CDatabase& a_database, CDev& a_device,
+                                                DbSetting a_setting) const
 {
-    const DbSetting otherSide = CDrvSetter::SelectFrontAndGetLinkedSide(a_database, &a_setting);
+    const DbSetting otherSide = CDrvSetter::SelectFirstSideAndGetOther(a_database, &a_setting);
     const EDBID id = a_setting->GetId();
     if (Set(a_setting) != DB_STS_SUCCESS ||
         (id == DB_ID_SERIALNUMBER && a_device.GetDeviceStatusCallback() != DEV_STS_SUCCESS)) {

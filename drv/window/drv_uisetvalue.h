@@ -22,12 +22,13 @@ public:
     bool ReadChoices(const DbSetting& a_setting, const OsXmlNode& a_enumElement);
 
     int GetNumber() const { return m_number; } // 0 for strings
-    // Returns false if StoreInLinkedSettings would have no effect, because the setting already has
-    // this value.
-    bool HasEffectOnSetting(const DbSetting& a_setting) const;
+    // Returns false if StoreInSettingAndLinkedCameras would have no effect, because the setting
+    // already has this value.
+    bool WouldChangeSetting(const DbSetting& a_setting) const;
     // Stores the value in a_setting, and in all settings that must have the same value, such as
     // that of the other side. Returns false if the value isn't accepted.
-    bool StoreInLinkedSettings(CDatabase& a_database, CDev& a_device, DbSetting a_setting) const;
+    bool StoreInSettingAndLinkedCameras(CDatabase& a_database, CDev& a_device,
+                                        DbSetting a_setting) const;
 
 private:
     EDBSTS Set(const DbSetting& a_setting) const;

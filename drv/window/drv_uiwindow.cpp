@@ -83,7 +83,7 @@ private:
     void ReplyWithWindows(const DrvUiRequest& a_request)
     {
         SendStatusReply(a_request, DRV_STS_SUCCESS,
-                        m_reports.ReportWindowRegions() + m_reports.ReportValues() +
+                        m_reports.ReportImageAreasOfCamera() + m_reports.ReportValues() +
                             m_reports.ReportAccesses());
     }
 };

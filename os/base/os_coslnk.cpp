@@ -296,7 +296,7 @@ COsLnkImpl::Pool* COsLnkImpl::FindPool(const void* a_address)
     for (Pool& pool : m_pools) {
         const auto offset =
             reinterpret_cast<uintptr_t>(a_address) - reinterpret_cast<uintptr_t>(pool.memory.Get());
-        if (offset < pool.memory.GetCount()) {
+        if (offset < pool.memory.GetElementCount()) {
             return &pool;
         }
     }

@@ -136,7 +136,7 @@ int COsLog::GetFilename(char* a_buffer, size_t a_size) const
 {
     return m_impl == nullptr || a_buffer == nullptr || a_size == 0
                ? OS_STS_FAILED
-               : OsStrCopyToBuffer(a_buffer, a_size, m_impl->GetPath());
+               : OsStrCopyToBuffer(a_buffer, a_size, m_impl->GetLogFilePath());
 }
 
 int COsLog::GetLogFile(char* a_buffer, size_t a_size) const
@@ -144,7 +144,7 @@ int COsLog::GetLogFile(char* a_buffer, size_t a_size) const
     if (m_impl == nullptr) {
         return OS_STS_FAILED;
     }
-    const std::string path = m_impl->GetPath();
+    const std::string path = m_impl->GetLogFilePath();
     if (a_buffer == nullptr || path.size() + 1 >= a_size) {
         return OS_STS_BADARGUMENT;
     }

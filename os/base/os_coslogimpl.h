@@ -39,7 +39,7 @@ struct OsLogSettings {
     std::vector<std::string> includedSources; // if set, source file names must contain one of these
     std::vector<std::string> excludedSources; // source file names must not contain any of these
 
-    void SetFilter(std::string_view a_filter);
+    void SetSourceFileFilter(std::string_view a_filter);
     // Returns whether lines of this source file are written. a_fileName is the name of the file in
     // lower case, without its folder and extension.
     bool IsSourceFileLogged(std::string_view a_fileName) const;
@@ -72,7 +72,7 @@ public:
                unsigned char* a_dsState);
     void Flush();
     void StopLogCollector() { m_collector.reset(); }
-    std::string GetPath() const { return m_settings.load()->path; }
+    std::string GetLogFilePath() const { return m_settings.load()->path; }
 
     // Options from the debug level. They remain set until the log is deleted, except
     // m_isNetworkDataLogged.
@@ -106,17 +106,17 @@ private:
     bool IsTypeLogged(unsigned a_logFlag) const;
     // Makes each thread search for its slot again. Called when a log is created, because threads
     // may still refer to the slots of a deleted log that had the same address.
-    static void InvalidateCachedThreadSlots();
+    static void ForgetLogLineSlotsOfThreads();
     OsLogLine* GetSlot();
-    OsLogLine* AssignThreadSlot();
+    OsLogLine* AssignLogLineSlot();
     bool WriteLine(OsLogLine& a_slot, const char* a_file, unsigned a_flag, const char* a_format,
                    va_list a_args);
     int FormatLineHeader(const OsLogLine& a_slot, long a_lineNumber, char* a_buffer,
                          size_t a_size) const;
     void FormatAndWriteLine(int a_fd, OsLogLine& a_slot, const char* a_format, va_list a_args);
     bool LogFolderExists(const std::string& a_logPath);
-    void SwitchToDebugFolder(const OsTimeRecord& a_time);
-    OsFd OpenLogOrFallback(const std::string& a_logPath);
+    void SwitchToFileInDebugFolder(const OsTimeRecord& a_timeForName);
+    OsFd OpenLogOrFallbackFile(const std::string& a_logPath);
 
     std::vector<std::string> CreateFirstLines(const OsLogLine& a_slot) const;
     void WriteFirstLines(int a_fd, const OsLogLine& a_slot);

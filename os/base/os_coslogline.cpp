@@ -104,7 +104,7 @@ thread_local struct {
 
 } // namespace
 
-void COsLogImpl::InvalidateCachedThreadSlots()
+void COsLogImpl::ForgetLogLineSlotsOfThreads()
 {
     [[maybe_unused]] static const int s_registered =
         pthread_atfork(nullptr, nullptr, [] { s_slotGeneration++; });
@@ -167,7 +167,7 @@ OsLogLine* COsLogImpl::GetSlot()
     if (t_cachedSlot.generation == generation && t_cachedSlot.log == this) {
         return t_cachedSlot.slot;
     }
-    OsLogLine* const slot = AssignThreadSlot();
+    OsLogLine* const slot = AssignLogLineSlot();
     if (slot != nullptr) {
         t_cachedSlot = {generation, this, slot};
     }
@@ -176,7 +176,7 @@ OsLogLine* COsLogImpl::GetSlot()
 
 // Returns the slot of the calling thread. A thread without a slot gets a free one, or that of a
 // thread that has ended. Returns null if all slots belong to running threads.
-OsLogLine* COsLogImpl::AssignThreadSlot()
+OsLogLine* COsLogImpl::AssignLogLineSlot()
 {
     const uint64_t self = OsGetThreadId();
     for (size_t i = 0; i < ms_slotCount; i++) {
@@ -216,13 +216,13 @@ bool COsLogImpl::WriteLine(OsLogLine& a_slot, const char* a_file, unsigned a_fla
         return false;
     }
     if (m_mustCheckDebugFolder && m_mustCheckDebugFolder.exchange(false)) {
-        SwitchToDebugFolder(a_slot.time);
+        SwitchToFileInDebugFolder(a_slot.time);
         settings = m_settings.load();
     }
 
     OsFd file = OpenToAppend(settings->path);
     if (!file) {
-        file = OpenLogOrFallback(settings->path);
+        file = OpenLogOrFallbackFile(settings->path);
     }
     if (!file) {
         return false;
@@ -283,8 +283,8 @@ void COsLogImpl::FormatAndWriteLine(int a_fd, OsLogLine& a_slot, const char* a_f
 }
 
 // Returns whether the folder of the log file exists. Until other code has created it, no lines are
-// written. After that, the function always returns true, and OpenLogOrFallback recreates the folder
-// if necessary.
+// written. After that, the function always returns true, and OpenLogOrFallbackFile recreates the
+// folder if necessary.
 bool COsLogImpl::LogFolderExists(const std::string& a_logPath)
 {
     if (!m_hasFolder) {
@@ -298,26 +298,26 @@ bool COsLogImpl::LogFolderExists(const std::string& a_logPath)
 
 // If the environment variable TAV_DEBUGDIR names a folder, continues the log in a new file there.
 // The name of the file is the current time.
-void COsLogImpl::SwitchToDebugFolder(const OsTimeRecord& a_time)
+void COsLogImpl::SwitchToFileInDebugFolder(const OsTimeRecord& a_timeForName)
 {
     const char* folder = std::getenv("TAV_DEBUGDIR");
     if (folder == nullptr || *folder == '\0') {
         return;
     }
-    const std::string path = std::string(folder) + "/" + OsTimeDigits(a_time).text + ".log";
+    const std::string path = std::string(folder) + "/" + OsTimeDigits(a_timeForName).text + ".log";
     CreateParentFolders(path, s_allUsersMode);
     ChangeSettings([&](OsLogSettings& a_settings) { a_settings.path = path; });
 }
 
 // Called if the log file can't be opened. Creates the folder of the file again and retries, then
 // continues the log in s_fallbackPath. If that fails, too, turns logging off.
-OsFd COsLogImpl::OpenLogOrFallback(const std::string& a_logPath)
+OsFd COsLogImpl::OpenLogOrFallbackFile(const std::string& a_logPath)
 {
     if (errno == EMFILE || errno == ENFILE) {
         return {}; // there is no free file descriptor, so only this line is lost
     }
     const mode_t mode = OsGetSharedFileMode();
-    if (!OsHasUntrustedLink(a_logPath)) {
+    if (!OsHasUntrustedSymlink(a_logPath)) {
         CreateParentFolders(a_logPath, mode);
     }
     OsFd file = OpenToAppend(a_logPath);
@@ -335,7 +335,7 @@ OsFd COsLogImpl::OpenLogOrFallback(const std::string& a_logPath)
 
 void COsLogImpl::Flush()
 {
-    const std::string path = GetPath();
+    const std::string path = GetLogFilePath();
     OsFd file = path.empty() ? OsFd() : OpenToAppend(path);
     if (file) {
         fdatasync(file.Get());

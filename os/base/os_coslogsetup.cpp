@@ -95,7 +95,7 @@ std::string CreateInitialLogPath(const char* a_logFile)
 
 } // namespace
 
-void OsLogSettings::SetFilter(std::string_view a_filter)
+void OsLogSettings::SetSourceFileFilter(std::string_view a_filter)
 {
     filter = a_filter;
     includedSources.clear();
@@ -125,11 +125,11 @@ COsLogImpl::COsLogImpl(COsLog& a_log, const char* a_logFile, unsigned a_debugLev
 {
     auto settings = std::make_shared<OsLogSettings>();
     settings->path = CreateInitialLogPath(a_logFile);
-    settings->SetFilter(OsStrOrDefault(a_filter));
+    settings->SetSourceFileFilter(OsStrOrDefault(a_filter));
     m_isDisabled = settings->path.empty();
     m_settings = std::move(settings);
     ApplyDebugLevel(a_debugLevel);
-    InvalidateCachedThreadSlots();
+    ForgetLogLineSlotsOfThreads();
 }
 
 void COsLogImpl::ApplyDebugLevel(unsigned a_level)
@@ -166,7 +166,7 @@ void COsLogImpl::ChangeSettings(const std::function<void(OsLogSettings&)>& a_cha
 void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char* a_filter,
                        unsigned char* a_dsState)
 {
-    const std::string oldPath = GetPath();
+    const std::string oldPath = GetLogFilePath();
     std::string newPath = oldPath;
     if (a_logFile != nullptr) {
         ExpandEnvVariable(a_logFile, &newPath);
@@ -184,7 +184,7 @@ void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char*
     ChangeSettings([&](OsLogSettings& a_settings) {
         a_settings.path = newPath;
         if (a_filter != nullptr) {
-            a_settings.SetFilter(ExpandFilterAliases(a_filter));
+            a_settings.SetSourceFileFilter(ExpandFilterAliases(a_filter));
         }
     });
     // Set m_isNewFile only after the path has changed. Otherwise another thread that logs a line

@@ -16,11 +16,11 @@ mode_t OsGetSharedFileMode()
     return static_cast<mode_t>(mode == 0 ? everybody : mode);
 }
 
-bool OsIsButtonsFile(std::string_view a_path) { return a_path.ends_with(".buttons"); }
+bool OsIsScannerButtonsFile(std::string_view a_path) { return a_path.ends_with(".buttons"); }
 
-mode_t OsGetSafeFileMode(std::string_view a_path, const struct stat& a_file)
+mode_t OsGetModeWithoutUnsafeWrite(std::string_view a_path, const struct stat& a_file)
 {
-    const bool isRootsAlone = a_file.st_uid == 0 && OsIsButtonsFile(a_path);
+    const bool isRootsAlone = a_file.st_uid == 0 && OsIsScannerButtonsFile(a_path);
     return a_file.st_mode & ~(isRootsAlone ? 0022u : 0u);
 }
 
@@ -40,11 +40,11 @@ void OsSetSharedFileMode(std::string_view a_path, int a_fd)
     const bool isRead = (fcntl(a_fd, F_GETFL) & O_ACCMODE) == O_RDONLY;
     // If the file is opened only for reading, don't correct an unsafe mode. The mode shows the
     // reader that other users may have changed the file.
-    if (isRead && OsGetSafeFileMode(a_path, state) != state.st_mode) {
+    if (isRead && OsGetModeWithoutUnsafeWrite(a_path, state) != state.st_mode) {
         return;
     }
     state.st_mode = OsGetSharedFileMode();
-    const mode_t mode = OsGetSafeFileMode(a_path, state);
+    const mode_t mode = OsGetModeWithoutUnsafeWrite(a_path, state);
     if (before != mode) {
         // This fails if the file belongs to another user. That user's program has already set the
         // mode.

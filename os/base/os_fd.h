@@ -66,7 +66,7 @@ bool OsIsInSharedFolder(std::string_view a_path);
 mode_t OsGetSharedFileMode();
 // Gives the open file a_fd, whose path is a_path, the permissions that OsGetSharedFileMode returns.
 // Does nothing if the file isn't in a shared folder. Never makes a .buttons file of root writable
-// for other users (see OsIsButtonsFile).
+// for other users (see OsIsScannerButtonsFile).
 void OsSetSharedFileMode(std::string_view a_path, int a_fd);
 // Creates a folder with the permissions a_mode, regardless of the umask of the process. Other
 // processes never see the folder without these permissions. On failure returns false and sets
@@ -75,7 +75,7 @@ bool OsCreateFolderWithMode(const std::string& a_path, mode_t a_mode = 0777);
 // Returns whether the file has the extension ".buttons". A service that runs as root starts the
 // programs in such a file with the rights of the file's owner, who must therefore be the user who
 // saved the file last.
-bool OsIsButtonsFile(std::string_view a_path);
+bool OsIsScannerButtonsFile(std::string_view a_path);
 // Returns a_file.st_mode. For a .buttons file of root, the result lacks the write permissions of
 // the group and of other users, who could otherwise start any program as root.
-mode_t OsGetSafeFileMode(std::string_view a_path, const struct stat& a_file);
+mode_t OsGetModeWithoutUnsafeWrite(std::string_view a_path, const struct stat& a_file);

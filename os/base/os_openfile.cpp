@@ -89,7 +89,7 @@ void LogUntrustedLink(const std::string& a_link)
 
 } // namespace
 
-bool OsHasUntrustedLink(std::string a_path)
+bool OsHasUntrustedSymlink(std::string a_path)
 {
     size_t end = 0;
     const bool isForeign = !ResolveTrustedLinks(&a_path, &end);

@@ -20,4 +20,4 @@
 OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode = 0);
 // Returns whether a_path, or one of the folders that lead to it, is an untrusted symbolic link (see
 // OsOpenFile). If so, also logs the link and sets errno to EACCES.
-bool OsHasUntrustedLink(std::string a_path);
+bool OsHasUntrustedSymlink(std::string a_path);

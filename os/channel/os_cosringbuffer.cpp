@@ -176,7 +176,7 @@ EOSSTS COsRingBuffer::Write(const void* a_buffer, size_t a_size, size_t* a_writt
 // No side waits forever. A side that wants to wait first sets isWaiting, then checks the positions
 // again. A side that has transferred bytes changes its position first, then reads isWaiting. So at
 // least one of them detects what the other has done.
-bool COsRingBuffer::BeginWaitIfNeeded(OsRingSide a_side)
+bool COsRingBuffer::AnnounceWaitAndCheckNeed(OsRingSide a_side)
 {
     m_header->sides[a_side].isWaiting = 1;
     return !CanTransfer(a_side);

@@ -37,7 +37,7 @@ public:
     }
     // Call this before the process on a_side waits for the other one, for example for an event. If
     // it returns false, bytes can be transferred now, and the process must not wait.
-    bool BeginWaitIfNeeded(OsRingSide a_side);
+    bool AnnounceWaitAndCheckNeed(OsRingSide a_side);
     // Call this after transferring bytes, with the side of the other process. If it returns true,
     // that process is waiting and must be woken.
     bool MustWake(OsRingSide a_waitingSide);

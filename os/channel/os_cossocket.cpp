@@ -169,21 +169,21 @@ EOSSTS COsSocket::Create(const char* a_address, const char* a_port, EOSSOCKETTYP
 }
 
 EOSSTS COsSocket::Connect(const char* a_address, const char* a_port, const char* a_name,
-                          uint64_t a_pid, bool a_reserved1, int a_timeoutMs, bool a_logError,
+                          uint64_t a_serverPid, bool a_reserved1, int a_timeoutMs, bool a_logError,
                           bool a_reserved2, EOSSOCKETTLS a_tls)
 {
     OS_LOG_DEBUG("sock>>> <%s> <%s> <%s> %llu %d %d %d", OsStrOrDefault(a_address, "(null)"),
                  OsStrOrDefault(a_port, "(null)"), OsStrOrDefault(a_name, "(null)"),
-                 static_cast<unsigned long long>(a_pid), a_timeoutMs, a_reserved1 || a_reserved2,
-                 a_tls);
+                 static_cast<unsigned long long>(a_serverPid), a_timeoutMs,
+                 a_reserved1 || a_reserved2, a_tls);
     const auto connect = [&](COsSocketEndpoint& a_end) {
         a_end.SetTlsMode(a_tls);
         const EOSSTS status = a_end.Connect(
             a_address, a_port, static_cast<unsigned>(std::max(a_timeoutMs, 0)), a_logError);
         // For message queues and shared memory, Connect has read the id of the server's process
         // from the file names in a_port. An id that the caller has passed replaces that id.
-        if (a_pid != 0) {
-            a_end.SetPeerProcess(a_pid);
+        if (a_serverPid != 0) {
+            a_end.SetPeerProcess(a_serverPid);
         }
         return status;
     };
@@ -212,12 +212,12 @@ EOSSTS COsSocket::Listen(int a_backlog)
     return CallEndpoint(m_impl, "listen", &COsSocketEndpoint::Listen, a_backlog);
 }
 
-EOSSTS COsSocket::Accept(unsigned a_timeoutMs, COsThread* a_child, COsSync*)
+EOSSTS COsSocket::Accept(unsigned a_timeoutMs, COsThread* a_clientProcess, COsSync*)
 {
-    const uint64_t pid = a_child == nullptr ? 0 : a_child->SpawnProcessId();
+    const uint64_t pid = a_clientProcess == nullptr ? 0 : a_clientProcess->SpawnProcessId();
     if (pid != 0) {
         MonitorChildProcess(pid);
-    } else if (a_child != nullptr && a_child->SpawnHasEnded()) {
+    } else if (a_clientProcess != nullptr && a_clientProcess->SpawnHasEnded()) {
         return OS_STS_PEERDIED; // the client has ended, so it can't connect any more
     }
     return CallEndpoint(m_impl, "accept", &COsSocketEndpoint::Accept, a_timeoutMs);

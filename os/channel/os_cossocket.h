@@ -51,18 +51,18 @@ public:
                   const char* a_name);
     EOSSTS GetAddress(char* a_address, unsigned a_addressSize, char* a_port, unsigned a_portSize);
     EOSSTS Listen(int a_backlog);
-    // Waits until the client has connected. For TCP, 0 milliseconds means no time limit. If a_child
-    // is the object that has started the client's process, the function returns OS_STS_PEERDIED
-    // when this process ends. a_child may be null.
-    EOSSTS Accept(unsigned a_timeoutMs, COsThread* a_child, COsSync* a_reserved);
+    // Waits until the client has connected. For TCP, 0 milliseconds means no time limit. If
+    // a_clientProcess is the object that has started the client's process, the function returns
+    // OS_STS_PEERDIED when this process ends. a_clientProcess may be null.
+    EOSSTS Accept(unsigned a_timeoutMs, COsThread* a_clientProcess, COsSync* a_reserved);
 
     // Connects to a server.
     // - a_address: "@SHAREDMEMORY", "@MESSAGEQUEUE", or a host name or IP address for TCP
     // - a_name: only for the log
-    // - a_pid: the id of the server's process, or 0; when this process ends, all waits fail
+    // - a_serverPid: the id of the server's process, or 0; when this process ends, all waits fail
     // - a_timeoutMs: only for TCP; 0 means no time limit
     EOSSTS Connect(const char* a_address, const char* a_port, const char* a_name = nullptr,
-                   uint64_t a_pid = 0, bool a_reserved1 = false, int a_timeoutMs = 0,
+                   uint64_t a_serverPid = 0, bool a_reserved1 = false, int a_timeoutMs = 0,
                    bool a_logError = true, bool a_reserved2 = false,
                    EOSSOCKETTLS a_tls = OS_SOCKETTLS_UNDEFINED);
 

@@ -110,32 +110,32 @@ void COsSocketChannel::SetUniqueFileNames(const char* a_connectionName)
     m_writeFile = m_isWriter ? "w" + rest : "";
 }
 
-// Sets m_readFile and m_writeFile. a_port contains the name of the file that the server reads, then
-// the name of the file that the server writes, separated by ";". If the server only reads or only
-// writes, a_port contains a single name, which begins with "r" or "w".
+// Sets m_readFile and m_writeFile. a_portName contains the name of the file that the server reads,
+// then the name of the file that the server writes, separated by ";". If the server only reads or
+// only writes, a_portName contains a single name, which begins with "r" or "w".
 //
 // The client reads the file that the server writes, and writes the file that the server reads.
-bool COsSocketChannel::SetFileNamesFromPort(const std::string& a_port, bool a_isServer)
+bool COsSocketChannel::SetFileNamesFromPort(const std::string& a_portName, bool a_isServer)
 {
-    const size_t separator = a_port.find(';');
+    const size_t separator = a_portName.find(';');
     const bool isPair = a_isServer ? m_isReader && m_isWriter : separator != std::string::npos;
-    if (a_port.find('/') != std::string::npos) {
-        OS_LOG_ERROR("bad port...<%s>", a_port.c_str());
+    if (a_portName.find('/') != std::string::npos) {
+        OS_LOG_ERROR("bad port...<%s>", a_portName.c_str());
         return false;
     }
     if (isPair) {
         if (separator == std::string::npos) {
-            OS_LOG_SEVERE("badly constructed name...<%s>", a_port.c_str());
+            OS_LOG_SEVERE("badly constructed name...<%s>", a_portName.c_str());
             return false;
         }
-        m_readFile = a_port.substr(0, separator);
-        m_writeFile = a_port.substr(separator + 1);
+        m_readFile = a_portName.substr(0, separator);
+        m_writeFile = a_portName.substr(separator + 1);
     } else if (a_isServer) {
-        (m_isReader ? m_readFile : m_writeFile) = a_port;
-    } else if (a_port.starts_with('r') || a_port.starts_with('w')) {
-        (a_port.starts_with('r') ? m_readFile : m_writeFile) = a_port;
+        (m_isReader ? m_readFile : m_writeFile) = a_portName;
+    } else if (a_portName.starts_with('r') || a_portName.starts_with('w')) {
+        (a_portName.starts_with('r') ? m_readFile : m_writeFile) = a_portName;
     } else {
-        OS_LOG_ERROR("bad port...<%s>", a_port.c_str());
+        OS_LOG_ERROR("bad port...<%s>", a_portName.c_str());
         return false;
     }
     if (!a_isServer) {

@@ -33,11 +33,12 @@ protected:
         int readOnly;
     };
 
-    // a_type is only used for a server, and says whether the server reads, writes, or does both. A
-    // client learns this from the names of the files.
-    COsSocketChannel(const ConnectionType& a_connectionType, EOSSOCKETTYPE a_type)
-        : m_connectionType(a_connectionType), m_isReader(a_type != a_connectionType.readOnly + 1),
-          m_isWriter(a_type != a_connectionType.readOnly)
+    // a_serverType is only used for a server, and says whether the server reads, writes, or does
+    // both. A client learns this from the names of the files.
+    COsSocketChannel(const ConnectionType& a_connectionType, EOSSOCKETTYPE a_serverType)
+        : m_connectionType(a_connectionType),
+          m_isReader(a_serverType != a_connectionType.readOnly + 1),
+          m_isWriter(a_serverType != a_connectionType.readOnly)
     {
     }
 
@@ -50,7 +51,7 @@ protected:
     // The peer usually responds within a moment, so trying again immediately is faster than
     // sleeping and being woken.
     template <class Sleep>
-    static auto CreateOccasionalSleep(Sleep a_sleep)
+    static auto CreateSleepAtEveryNthCall(Sleep a_sleep)
     {
         return [a_sleep, looks = 0U](int a_milliseconds) mutable {
             constexpr unsigned looksForEachSleep = 50;
@@ -88,7 +89,7 @@ protected:
 private:
     static bool IsFileOfEndedServer(const std::string& a_fileName);
     void SetUniqueFileNames(const char* a_connectionName);
-    bool SetFileNamesFromPort(const std::string& a_port, bool a_isServer);
+    bool SetFileNamesFromPort(const std::string& a_portName, bool a_isServer);
 
     const ConnectionType& m_connectionType;
     const bool m_isReader;

@@ -179,7 +179,7 @@ EOSSTS COsSocketQueue::Receive(void* a_buffer, size_t a_size, size_t* a_read, un
     const auto sleep = [&](int a_slice) { return m_inputWaits.Poll(m_readQueue, POLLIN, a_slice); };
     const OsDeadline deadline(std::max(a_timeoutMs, ms_minTimeoutMs));
     const EOSSTS status =
-        RepeatUntilDone(m_inputWaits, deadline, receive, CreateOccasionalSleep(sleep));
+        RepeatUntilDone(m_inputWaits, deadline, receive, CreateSleepAtEveryNthCall(sleep));
     switch (status) {
     case OS_STS_CANCELLED:
         OS_LOG_DEBUG("Socket read canceled...");
@@ -258,8 +258,8 @@ EOSSTS COsSocketQueue::Send(const void* a_buffer, size_t a_size, unsigned a_time
     const auto sleep = [&](int a_slice) {
         return m_outputWaits.Poll(m_writeQueue, POLLOUT, a_slice);
     };
-    const EOSSTS status =
-        RepeatUntilDone(m_outputWaits, OsDeadline(a_timeoutMs), send, CreateOccasionalSleep(sleep));
+    const EOSSTS status = RepeatUntilDone(m_outputWaits, OsDeadline(a_timeoutMs), send,
+                                          CreateSleepAtEveryNthCall(sleep));
     if (status == OS_STS_TIMEOUT) {
         OS_LOG_ERROR("mq_timedsend timeout...%u %zu", a_timeoutMs, left);
     } else if (status == OS_STS_FAILED) {

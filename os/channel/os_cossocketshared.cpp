@@ -57,15 +57,15 @@ EOSSTS COsSocketShared::OpenConnectionFiles(bool a_create)
     if (m_hasPeer) {
         // Wake the server, which waits for these events in Accept.
         SignalEvents(m_in.canWriteEvent, m_out.canReadEvent);
-        DeleteFileAndEventNames(m_in, m_readFile);
-        DeleteFileAndEventNames(m_out, m_writeFile);
+        UnlinkFileAndEvents(m_in, m_readFile);
+        UnlinkFileAndEvents(m_out, m_writeFile);
     }
     return OS_STS_SUCCESS;
 }
 
 // Called when both processes have opened the files and events. No other process needs their names,
 // and the memory is released when both processes have closed it.
-void COsSocketShared::DeleteFileAndEventNames(Direction& a_direction, const std::string& a_fileName)
+void COsSocketShared::UnlinkFileAndEvents(Direction& a_direction, const std::string& a_fileName)
 {
     if (!a_fileName.empty()) {
         unlink((GetConnectionFolder() + "/" + a_fileName).c_str());
@@ -126,12 +126,12 @@ EOSSTS COsSocketShared::Receive(void* a_buffer, size_t a_size, size_t* a_read, u
         return status;
     };
     const auto sleep = [&](int a_slice) {
-        return m_in.ring.BeginWaitIfNeeded(OS_RING_READER)
+        return m_in.ring.AnnounceWaitAndCheckNeed(OS_RING_READER)
                    ? WaitForSyncEvent(m_in.canReadEvent, a_slice)
                    : OS_STS_SUCCESS;
     };
-    const EOSSTS status =
-        RepeatUntilDone(m_inputWaits, OsDeadline(a_timeoutMs), read, CreateOccasionalSleep(sleep));
+    const EOSSTS status = RepeatUntilDone(m_inputWaits, OsDeadline(a_timeoutMs), read,
+                                          CreateSleepAtEveryNthCall(sleep));
     if (status == OS_STS_FAILED) {
         OS_LOG_ERROR("RingBuffer.Read failed...");
     }
@@ -155,12 +155,12 @@ EOSSTS COsSocketShared::Send(const void* a_buffer, size_t a_size, unsigned a_tim
         return status;
     };
     const auto sleep = [&](int a_slice) {
-        return m_out.ring.BeginWaitIfNeeded(OS_RING_WRITER)
+        return m_out.ring.AnnounceWaitAndCheckNeed(OS_RING_WRITER)
                    ? WaitForSyncEvent(m_out.canWriteEvent, a_slice)
                    : OS_STS_SUCCESS;
     };
     const EOSSTS status = RepeatUntilDone(m_outputWaits, OsDeadline(a_timeoutMs), write,
-                                          CreateOccasionalSleep(sleep));
+                                          CreateSleepAtEveryNthCall(sleep));
     if (status == OS_STS_FAILED) {
         OS_LOG_ERROR("RingBuffer.Write failed...");
     }

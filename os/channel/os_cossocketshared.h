@@ -34,7 +34,7 @@ private:
 
     bool Open(Direction& a_direction, const std::string& a_fileName, bool a_create);
     EOSSTS WaitForClient(Direction& a_direction, COsSync& a_event, const OsDeadline& a_deadline);
-    void DeleteFileAndEventNames(Direction& a_direction, const std::string& a_fileName);
+    void UnlinkFileAndEvents(Direction& a_direction, const std::string& a_fileName);
     void WakeWaitingThreads();
     void SignalEvents(COsSync& a_inEvent, COsSync& a_outEvent) const;
 

@@ -356,7 +356,7 @@ EOSSTS COsSocketTcp::Select(int* a_read, int* a_write, int* a_except, unsigned a
         short event;
         // If poll() reports one of these events, *output becomes 1. A broken connection also counts
         // as readable and writable, because recv() and send() then return the error immediately.
-        short answers;
+        short resultEvents;
     } rows[] = {
         {a_read, POLLIN, POLLIN | POLLHUP | POLLERR},
         {a_write, POLLOUT, POLLOUT | POLLERR},
@@ -368,7 +368,7 @@ EOSSTS COsSocketTcp::Select(int* a_read, int* a_write, int* a_except, unsigned a
     }
     const auto look = [&] {
         const int ready = poll(&asked, 1, 0);
-        if (a_read != nullptr && m_tls != nullptr && m_tls->HasDecryptedData()) {
+        if (a_read != nullptr && m_tls != nullptr && m_tls->HasUnreadData()) {
             asked.revents |= POLLIN;
             return OS_STS_SUCCESS;
         }
@@ -384,7 +384,7 @@ EOSSTS COsSocketTcp::Select(int* a_read, int* a_write, int* a_except, unsigned a
     if (status == OS_STS_SUCCESS) {
         for (const auto& row : rows) {
             if (row.output != nullptr) {
-                *row.output = (asked.revents & row.answers) != 0;
+                *row.output = (asked.revents & row.resultEvents) != 0;
             }
         }
     } else if (a_logError && status == OS_STS_TIMEOUT) {

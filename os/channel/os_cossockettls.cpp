@@ -249,7 +249,7 @@ EOSSTS OsTls::Write(const void* a_data, size_t a_size, size_t* a_written)
     return Run([&] { return s_ssl.SSL_write_ex(CastToSsl(m_ssl), a_data, a_size, a_written); });
 }
 
-bool OsTls::HasDecryptedData()
+bool OsTls::HasUnreadData()
 {
     const OsGuard guard(m_lock);
     return s_ssl.SSL_pending(CastToSsl(m_ssl)) > 0;

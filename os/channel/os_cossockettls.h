@@ -28,7 +28,7 @@ public:
     EOSSTS Write(const void* a_data, size_t a_size, size_t* a_written);
     // Returns true if this object has received data that Read hasn't returned yet. Call Read then
     // without waiting for the socket.
-    bool HasDecryptedData();
+    bool HasUnreadData();
     void SendCloseNotify(); // tells the peer that the connection will be closed
 
     int Version() const { return m_version; } // 303: TLS 1.2; 304: TLS 1.3

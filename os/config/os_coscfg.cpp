@@ -77,7 +77,7 @@ COsCfgImpl::COsCfgImpl(const char* a_uniqueName, EOSCFGENTITY a_entity, const ch
         m_version = *a_version;
     }
     if (a_configKeysXml != nullptr) {
-        ReadCustomKeys(a_configKeysXml);
+        ParseCustomKeys(a_configKeysXml);
     }
 }
 
@@ -160,7 +160,7 @@ void COsCfgImpl::SetValueFromFile(const std::string& a_section, const std::strin
 
 COsCfgImpl::~COsCfgImpl()
 {
-    RestoreCustomValues(); // the caller's values may point to strings in m_strings
+    RestoreValuesReplacedByConstIni(); // the caller's values may point to strings in m_strings
     // Another thread may still be reading a string that Get has returned. Therefore keep the
     // strings until the next configuration is deleted.
     static std::forward_list<std::string> s_last;
@@ -238,7 +238,7 @@ EOSSTS COsCfg::Set(unsigned a_section, unsigned a_tag, const char* a_value)
 
 void COsCfg::AddCallerTable(const char* a_configKeysXml)
 {
-    OsCallImpl(m_impl, &COsCfgImpl::AddCustomKeys, a_configKeysXml);
+    OsCallImpl(m_impl, &COsCfgImpl::AddCustomKeysAndReadValues, a_configKeysXml);
 }
 
 void COsCfg::Load() { OsCallImpl(m_impl, &COsCfgImpl::Load); }
@@ -297,7 +297,7 @@ bool COsCfg::InfoGetBool(EOSCFGINFO a_item, int a_index, bool a_reserved) const
     return InfoGetLongLong(a_item, a_index, a_reserved) != 0;
 }
 
-bool OsIsScannerService()
+bool OsIsRunningInScannerService()
 {
     return std::strstr(COsCfg::GetText(OS_CFGTAG_APPLICATION), "vuscannerservice") != nullptr ||
            COsCfg::GetEnvLong("TAV_RAVTSTASVUSCANNERSERVICE", 0) != 0;

@@ -253,9 +253,9 @@ OS_GLOBAL(COsCfg, g_poscfg);
 
 // Returns the path of a file that the scanner service shares with its clients. a_folder is a folder
 // of the service, such as "lists" or "filters". Creates the folder if it doesn't exist.
-std::string OsServiceFilePath(const char* a_folder, const std::string& a_name);
+std::string OsScannerServiceFilePath(const char* a_folder, const std::string& a_fileName);
 
 // Returns true in the scanner service. May also return true in a program that the scanner service
 // has started, because such a program can inherit OS_CFGTAG_APPLICATION. Tests can set the
 // environment variable TAV_RAVTSTASVUSCANNERSERVICE to get the same result.
-bool OsIsScannerService();
+bool OsIsRunningInScannerService();

@@ -32,7 +32,7 @@ public:
     // Like Set, but for the library's own keys. The configuration keeps a copy of the string.
     void CopyAndSetValue(EOSCFGSECTION a_section, EOSCFGTAG a_tag, std::string a_value);
     void Load();
-    void AddCustomKeys(const char* a_configKeysXml);
+    void AddCustomKeysAndReadValues(const char* a_configKeysXml);
 
     const COsCfgInfo& GetMachineInfo() const { return m_machineInfo; }
     const char* GetVersion() { return m_versionText.c_str(); }
@@ -56,14 +56,14 @@ private:
         unsigned tagCount = 0;
     };
     // The original value of an element of CustomKeys::values, which a value from const.ini has
-    // replaced. RestoreCustomValues restores the original value.
+    // replaced. RestoreValuesReplacedByConstIni restores the original value.
     struct ReplacedValue {
         const char** element;
         const char* value;
     };
 
-    void ReadCustomKeys(const char* a_configKeysXml);
-    void RestoreCustomValues();
+    void ParseCustomKeys(const char* a_configKeysXml);
+    void RestoreValuesReplacedByConstIni();
     const char** Find(unsigned a_section, unsigned a_tag);
     // Values are read and written atomically, because other threads may read them while the
     // configuration is being loaded.
@@ -103,16 +103,16 @@ private:
     void ForEachValue(const ValueCallback& a_callback);
     void SetValueFromFile(const std::string& a_section, const std::string& a_key,
                           const char* a_value);
-    void SetFolders();
-    void SetupLog();
+    void RestoreFolderValues();
+    void SetupLogFromConfig();
     void SetBrandValues();
     void SetLibraryVersion();
-    void SetDefaultFilePath(EOSCFGTAG a_tag, const char* a_fileName);
+    void SetFilePathIfMissing(EOSCFGTAG a_tag, const char* a_fileName);
     void SetSystemValues();
-    void SetProgramValues();
+    void SetHostProcessValues();
 
     // The functions that SetDirectories calls.
-    EOSSTS FindDataFolderName(std::string* a_folderName) const;
+    EOSSTS FindProgramDataFolderName(std::string* a_folderName) const;
     void SetFolder(std::initializer_list<EOSCFGTAG> a_tags, const std::string& a_path)
     {
         SetFolderWithoutCopyingPath(a_tags, StoreString(a_path));
@@ -120,7 +120,7 @@ private:
     void SetFolderWithoutCopyingPath(std::initializer_list<EOSCFGTAG> a_tags, const char* a_path);
     const char* GetFolder(EOSCFGTAG a_tag) const { return m_folders.at(a_tag); }
     void CreateMissingFolders();
-    void SetDesktopFolder(const std::string& a_fallbackFolder, bool a_usesFallback);
+    void SetDesktopFolder(const std::string& a_fallbackFolder, bool a_alwaysUsesFallback);
     // A placeholder for the desktop folder in m_values. Get returns the result of GetDesktopFolder
     // instead. The folder is rarely needed, and finding it takes long.
     static constexpr char ms_unknownDesktop[] = "(ask for it)";

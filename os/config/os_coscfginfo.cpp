@@ -129,9 +129,9 @@ bool IsProcessorItem(EOSCFGINFO a_item)
 
 } // namespace
 
-COsCfgInfo::COsCfgInfo() { AddSystemItems(); }
+COsCfgInfo::COsCfgInfo() { AddOperatingSystemInfo(); }
 
-void COsCfgInfo::AddSystemItems()
+void COsCfgInfo::AddOperatingSystemInfo()
 {
     utsname system{};
     uname(&system);
@@ -163,7 +163,7 @@ void COsCfgInfo::AddSystemItems()
     Add(OS_CFGINFO_PROCESS_BITS, 8 * static_cast<int>(sizeof(void*)));
 }
 
-void COsCfgInfo::AddProcessorItems() const
+void COsCfgInfo::AddProcessorInfo() const
 {
     const long total = std::max(sysconf(_SC_NPROCESSORS_ONLN), 1L);
     Add(OS_CFGINFO_CPU_TOTAL, total);
@@ -199,7 +199,7 @@ const COsCfgInfo::Item* COsCfgInfo::Find(EOSCFGINFO a_item, int a_index) const
 {
     if (IsProcessorItem(a_item)) {
         OsCatchExceptions(
-            [this] { std::call_once(m_processorsOnce, [this] { AddProcessorItems(); }); }, 0);
+            [this] { std::call_once(m_processorsOnce, [this] { AddProcessorInfo(); }); }, 0);
     }
     if (a_item < 0 || a_item >= OS_CFGINFO_LAST || a_index < 0 ||
         static_cast<size_t>(a_index) >= m_items[a_item].size()) {

@@ -33,8 +33,8 @@ private:
     // returns that number.
     void Add(EOSCFGINFO a_item, const std::string& a_text) const;
     void Add(EOSCFGINFO a_item, int64_t a_number) const;
-    void AddSystemItems();
-    void AddProcessorItems() const;
+    void AddOperatingSystemInfo();
+    void AddProcessorInfo() const;
     const Item* Find(EOSCFGINFO a_item, int a_index) const;
 
     mutable std::array<std::vector<Item>, OS_CFGINFO_LAST> m_items;

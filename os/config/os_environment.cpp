@@ -116,10 +116,10 @@ std::vector<const char*> OsGetEnvironment()
     return entries;
 }
 
-bool OsIsVariableNamed(std::string_view a_entry, std::string_view a_name)
+bool OsIsEnvVariableNamed(std::string_view a_nameAndValue, std::string_view a_name)
 {
-    const size_t end = a_entry.find('=');
-    return end != std::string_view::npos && a_entry.substr(0, end) == a_name;
+    const size_t end = a_nameAndValue.find('=');
+    return end != std::string_view::npos && a_nameAndValue.substr(0, end) == a_name;
 }
 
 bool OsSetEnvVariable(const char* a_name, const char* a_value)
@@ -137,7 +137,7 @@ void OsRemoveEnvVariable(const char* a_name)
     const OsGuard guard(s_lock);
     const EnvironmentLock wait;
     for (char*& place : GetEnvironmentEntries()) {
-        if (OsIsVariableNamed(Read(place), a_name)) {
+        if (OsIsEnvVariableNamed(Read(place), a_name)) {
             Write(place, GetPermanentData().empty);
         }
     }

@@ -13,8 +13,9 @@
 // changes.
 std::vector<const char*> OsGetEnvironment();
 
-// Returns whether a_entry is the environment variable a_name. a_entry has the form "NAME=value".
-bool OsIsVariableNamed(std::string_view a_entry, std::string_view a_name);
+// Returns whether a_nameAndValue is the environment variable a_name. a_nameAndValue has the form
+// "NAME=value".
+bool OsIsEnvVariableNamed(std::string_view a_nameAndValue, std::string_view a_name);
 
 // Set or delete an environment variable while other threads may be reading the environment.
 // OsSetEnvVariable returns false and sets errno on failure.

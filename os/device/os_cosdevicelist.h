@@ -21,7 +21,7 @@ struct OsDeviceListForm {
     std::string folder = {}; // only write the devices of this model; empty: of all models
     // Search the list for the first record without a static address, and omit all records of the
     // same model that have a static address.
-    bool omitsStaticIpOfFoundModel = false;
+    bool omitsStaticAddressesOfFoundModel = false;
     bool refreshesStaticIp = false; // decide again whether to list the host name or the address
     bool isRawIpv4 = false;         // for static addresses, write no host name in <ipdns>
     bool includesProcessId = false; // add the id of this process

@@ -129,7 +129,7 @@ void COsLinuxUdevadm::MonitorStop()
     m_udevadm.SpawnStop(childPatience);
 }
 
-void COsLinuxUdevadm::RequestNicListUpdate()
+void COsLinuxUdevadm::RequestNicListFileUpdate()
 {
     m_mustUpdateNicList = true;
     m_udevadm.SpawnReadCancel();
@@ -185,12 +185,12 @@ bool COsLinuxUdevadm::Listen()
         for (const auto& [place, device] : present) {
             devices.push_back(device);
         }
-        ReportMissedChanges(std::move(devices));
+        ReportChangesMissedByUdevadm(std::move(devices));
     }
     m_thread.ReportReady(OS_STS_SUCCESS);
     if (!m_isUsb) {
         // This is done after ReportReady, because listing wireless networks takes long.
-        ReportMissedChanges(OsGetNetworkInterfaces());
+        ReportChangesMissedByUdevadm(OsGetNetworkInterfaces());
     }
     OsUdevEventParser events(m_isUsb, std::move(present));
     OsUsbFind device;
@@ -199,18 +199,18 @@ bool COsLinuxUdevadm::Listen()
             if (!m_mustUpdateNicList.exchange(false) || m_thread.GetCommand() != OS_THREADCMD_RUN) {
                 return true;
             }
-            WriteNicList();
+            WriteNicListFile();
         } else if (events.ParseLine(line, &device) &&
                    (!m_isUsb || m_supportedDevices == nullptr ||
-                    OsAddDataOfSupportedDevice(m_supportedDevices, &device))) {
-            ReportDeviceChanges({device});
+                    OsCompleteDeviceFromList(m_supportedDevices, &device))) {
+            ReportDeviceChangesToListener({device});
         }
     }
 }
 
 // Reports the devices that were connected or disconnected while udevadm wasn't running.
 // a_connectedDevices contains the devices that are connected now.
-void COsLinuxUdevadm::ReportMissedChanges(std::vector<OsUsbFind> a_connectedDevices)
+void COsLinuxUdevadm::ReportChangesMissedByUdevadm(std::vector<OsUsbFind> a_connectedDevices)
 {
     COsDeviceList* const list = m_isUsb ? m_list : &m_nics;
     if (list != nullptr) {
@@ -229,7 +229,7 @@ void COsLinuxUdevadm::ReportMissedChanges(std::vector<OsUsbFind> a_connectedDevi
         });
         list->DeviceFoundRemoveIfNotFound(m_listener);
     }
-    ReportDeviceChanges(std::move(a_connectedDevices));
+    ReportDeviceChangesToListener(std::move(a_connectedDevices));
 }
 
 // Adds a_device to a_list if it was connected, and removes it if it was disconnected. Returns false
@@ -248,7 +248,7 @@ static bool UpdateListIfChanged(COsDeviceList* a_list, const OsUsbFind& a_device
     return isRemoved || (!(isThere && hasNumber) && a_list->LinkCreate(&a_device));
 }
 
-void COsLinuxUdevadm::ReportDeviceChanges(std::vector<OsUsbFind> a_changedDevices)
+void COsLinuxUdevadm::ReportDeviceChangesToListener(std::vector<OsUsbFind> a_changedDevices)
 {
     COsDeviceList* const list = m_isUsb ? m_list : &m_nics;
     if (list != nullptr) {
@@ -258,7 +258,7 @@ void COsLinuxUdevadm::ReportDeviceChanges(std::vector<OsUsbFind> a_changedDevice
         if (m_isUsb) {
             std::ignore = COsDeviceList::UpdateFile("usb.list", list); // logs its errors
         } else {
-            WriteNicList();
+            WriteNicListFile();
         }
     }
     for (const OsUsbFind& device : a_changedDevices) {
@@ -268,7 +268,7 @@ void COsLinuxUdevadm::ReportDeviceChanges(std::vector<OsUsbFind> a_changedDevice
     }
 }
 
-void COsLinuxUdevadm::WriteNicList()
+void COsLinuxUdevadm::WriteNicListFile()
 {
     COsXmlTask document(nullptr, 65536);
     document.StartNonTask("niclist", 0);
@@ -292,7 +292,7 @@ void COsLinuxUdevadm::WriteNicList()
     }
     document.FinalizeNonTask("niclist");
     const std::string text = document.GetTaskBuffer();
-    const std::string path = OsServiceFilePath("lists", "nic.list");
+    const std::string path = OsScannerServiceFilePath("lists", "nic.list");
     if (text == m_nicList && OsPathExists(path)) {
         return;
     }

@@ -61,15 +61,15 @@ public:
     void MonitorStop();
     // Makes the monitor's thread update the wireless networks in the file "nic.list". Doesn't wait
     // for this update.
-    void RequestNicListUpdate();
+    void RequestNicListFileUpdate();
 
 private:
     void Run();
     bool Listen();
-    void ReportMissedChanges(std::vector<OsUsbFind> a_connectedDevices);
+    void ReportChangesMissedByUdevadm(std::vector<OsUsbFind> a_connectedDevices);
     bool ReadLine(std::string* a_line, int a_timeoutMs);
-    void ReportDeviceChanges(std::vector<OsUsbFind> a_changedDevices);
-    void WriteNicList();
+    void ReportDeviceChangesToListener(std::vector<OsUsbFind> a_changedDevices);
+    void WriteNicListFile();
 
     COsDeviceList* const m_supportedDevices;
     bool m_isUsb = false;

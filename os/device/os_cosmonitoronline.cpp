@@ -9,7 +9,7 @@
 #include "os/file/os_tidy.h"
 #include "os/process/os_costhread.h"
 
-static std::string GetLockFilePath() { return OsServiceFilePath("lists", "online"); }
+static std::string GetLockFilePath() { return OsScannerServiceFilePath("lists", "online"); }
 
 bool COsMonitorOnline::SetOnline()
 {
@@ -89,7 +89,7 @@ static bool WaitUntil(const Condition& a_condition)
 
 bool COsMonitorOnline::IsServiceRunning()
 {
-    if (OsIsScannerService()) {
+    if (OsIsRunningInScannerService()) {
         return true; // this process is the service
     }
     const std::string path = GetLockFilePath();

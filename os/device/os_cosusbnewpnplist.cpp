@@ -31,8 +31,8 @@ EOSSTS COsUsbNewPnpList::MonitorStart(Listener a_listener)
     }
     m_listener = std::move(a_listener);
     m_fileMonitor = OS_NEW(COsFile);
-    const std::string folder = OsServiceFilePath("lists", "");
-    const std::string files = OsClientFilePath("*;online");
+    const std::string folder = OsScannerServiceFilePath("lists", "");
+    const std::string files = OsFilePathForClients("*;online");
     if (m_fileMonitor == nullptr ||
         m_fileMonitor->MonitorStart("COsUsbPnpList::MonitorStart(*.pnp.list/*.events)",
                                     folder.c_str(), files.c_str() + folder.size(), OnFileChange,
@@ -112,7 +112,7 @@ void COsUsbNewPnpList::ReportFileChanges()
     constexpr int timeout = 10'000; // milliseconds
     std::string list;
     // If there is no file, the list stays empty.
-    std::ignore = OsReadTextFile(OsClientFilePath(".pnp.list"), timeout, &list);
+    std::ignore = OsReadTextFile(OsFilePathForClients(".pnp.list"), timeout, &list);
     list = OsRemoveWhiteSpace(std::move(list));
     OsGuard guard(m_lock);
     const std::string before = std::exchange(m_reportedList, list);
@@ -129,7 +129,7 @@ void COsUsbNewPnpList::ReportNewEvents()
 {
     constexpr int timeout = 10'000; // milliseconds
     std::string events;
-    const EOSSTS status = OsReadTextFile(OsClientFilePath(".events"), timeout, &events);
+    const EOSSTS status = OsReadTextFile(OsFilePathForClients(".events"), timeout, &events);
     OS_LOG_DEBUG("event>>> event=<%s> %d", events.c_str(), status);
     OsGuard guard(m_lock);
     const std::string before = std::exchange(m_reportedEvents, events);
@@ -145,7 +145,7 @@ std::vector<OsUsbFind> COsUsbNewPnpList::Poll()
     std::string text;
     if (HasReportedList()) {
         // If the file can't be read, the text stays empty.
-        std::ignore = OsReadTextFile(OsClientFilePath(".pnp.list"), timeout, &text);
+        std::ignore = OsReadTextFile(OsFilePathForClients(".pnp.list"), timeout, &text);
     }
     std::vector<OsUsbFind> devices;
     if (!text.empty() && OsAppendDevicesFromXml(text.c_str(), &devices) != OS_STS_SUCCESS) {

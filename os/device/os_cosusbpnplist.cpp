@@ -43,7 +43,7 @@ EOSSTS COsUsbPnpListImpl::Add(const char* a_entry)
         status = m_file.Read(&m_slots);
     }
     if (status == OS_STS_SUCCESS) {
-        status = m_file.WriteOwnText(entry, static_cast<unsigned>(m_slots.size()));
+        status = m_file.WriteToFreeSlots(entry, static_cast<unsigned>(m_slots.size()));
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> FileAddEntry failed...");
@@ -51,16 +51,16 @@ EOSSTS COsUsbPnpListImpl::Add(const char* a_entry)
     return status;
 }
 
-EOSSTS COsUsbPnpListImpl::Poll(std::string* a_change, bool a_includesScanners)
+EOSSTS COsUsbPnpListImpl::Poll(std::string* a_change, bool a_includesFeeders)
 {
     a_change->clear();
     const uint64_t modified = m_file.GetModificationTime();
-    if (!a_includesScanners && modified == m_polledTime) {
+    if (!a_includesFeeders && modified == m_polledTime) {
         return OS_STS_SUCCESS;
     }
     const EOSSTS status = Read(__func__);
     if (status == OS_STS_SUCCESS) {
-        *a_change = OsCreatePnpChangeXml(m_polledSlots, m_slots, &m_isReported, a_includesScanners);
+        *a_change = OsCreatePnpChangeXml(m_polledSlots, m_slots, &m_isReported, a_includesFeeders);
         m_polledSlots = m_slots;
         m_polledTime = modified;
     }
@@ -69,12 +69,13 @@ EOSSTS COsUsbPnpListImpl::Poll(std::string* a_change, bool a_includesScanners)
 
 // Returns the listed devices. Skips entries that can't be read, so that the others are still
 // returned.
-EOSSTS COsUsbPnpListImpl::GetDevices(std::vector<OsUsbFind>* a_devices, bool a_skipsThisProcess)
+EOSSTS COsUsbPnpListImpl::GetDevices(std::vector<OsUsbFind>* a_devices,
+                                     bool a_skipsDevicesOfThisProcess)
 {
     const EOSSTS status = Read(__func__);
     for (unsigned slot = 0; slot < m_slots.size() && status == OS_STS_SUCCESS; ++slot) {
         const std::string& entry = m_slots[slot];
-        const bool isLeftOut = a_skipsThisProcess && m_file.IsOwnedByThisProcess(slot);
+        const bool isLeftOut = a_skipsDevicesOfThisProcess && m_file.IsOwnedByThisProcess(slot);
         if (!isLeftOut && OsIsPnpEntry(entry)) {
             std::ignore = OsParseDeviceList("<devicelist>" + entry + "</devicelist>", a_devices);
         }
@@ -154,7 +155,7 @@ EOSSTS COsUsbPnpListImpl::UpdateEvents(unsigned a_slot, const char* a_events)
     if (!OsIsPnpEntry(entry)) {
         return OS_STS_SUCCESS; // the process that has written the entry has ended
     }
-    const std::string text = OsGetTextBeforePnpEvents(entry) + a_events + "</device>";
+    const std::string text = OsGetDeviceXmlBeforeEvents(entry) + a_events + "</device>";
     return m_file.ReplaceText(a_slot, entry, text);
 }
 
@@ -192,13 +193,15 @@ EOSSTS COsUsbPnpList::Add(const char* a_entry)
     return OsCallImpl(m_impl, &COsUsbPnpListImpl::Add, a_entry);
 }
 void COsUsbPnpList::Remove() { OsCallImpl(m_impl, &COsUsbPnpListImpl::Remove); }
-EOSSTS COsUsbPnpList::Poll(std::string* a_change, bool a_includesScanners)
+EOSSTS COsUsbPnpList::Poll(std::string* a_change, bool a_includesFeeders)
 {
-    return OsCallImpl(m_impl, &COsUsbPnpListImpl::Poll, a_change, a_includesScanners);
+    return OsCallImpl(m_impl, &COsUsbPnpListImpl::Poll, a_change, a_includesFeeders);
 }
-EOSSTS COsUsbPnpList::GetDevices(std::vector<OsUsbFind>* a_devices, bool a_skipsThisProcess)
+EOSSTS COsUsbPnpList::GetDevices(std::vector<OsUsbFind>* a_devices,
+                                 bool a_skipsDevicesOfThisProcess)
 {
-    return OsCallImpl(m_impl, &COsUsbPnpListImpl::GetDevices, a_devices, a_skipsThisProcess);
+    return OsCallImpl(m_impl, &COsUsbPnpListImpl::GetDevices, a_devices,
+                      a_skipsDevicesOfThisProcess);
 }
 EOSSTS COsUsbPnpList::Find(const OsUsbFind& a_device)
 {

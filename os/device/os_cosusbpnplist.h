@@ -29,12 +29,12 @@ public:
     // are none: devices that were connected or disconnected, and pressed buttons. The first call
     // returns all listed devices as connected.
     //
-    // If a_includesScanners is false, feeders that were connected or disconnected are omitted, and
+    // If a_includesFeeders is false, feeders that were connected or disconnected are omitted, and
     // the first call returns only the changes since Open.
-    EOSSTS Poll(std::string* a_change, bool a_includesScanners = true);
-    // Appends the listed devices to a_devices. If a_skipsThisProcess is true, omits the entries of
-    // this process.
-    EOSSTS GetDevices(std::vector<OsUsbFind>* a_devices, bool a_skipsThisProcess);
+    EOSSTS Poll(std::string* a_change, bool a_includesFeeders = true);
+    // Appends the listed devices to a_devices. If a_skipsDevicesOfThisProcess is true, omits the
+    // entries of this process.
+    EOSSTS GetDevices(std::vector<OsUsbFind>* a_devices, bool a_skipsDevicesOfThisProcess);
     // Returns OS_STS_SUCCESS if the file contains an entry for the device, and OS_STS_FILENOTFOUND
     // if it doesn't. Returns OS_STS_BUSY if the file can't be read.
     EOSSTS Find(const OsUsbFind& a_device);

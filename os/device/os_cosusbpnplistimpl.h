@@ -12,8 +12,8 @@ public:
     EOSSTS Open(const char* a_entry = nullptr);
     EOSSTS Add(const char* a_entry);
     void Remove() { m_file.FreeOwnSlots(); }
-    EOSSTS Poll(std::string* a_change, bool a_includesScanners = true);
-    EOSSTS GetDevices(std::vector<OsUsbFind>* a_devices, bool a_skipsThisProcess);
+    EOSSTS Poll(std::string* a_change, bool a_includesFeeders = true);
+    EOSSTS GetDevices(std::vector<OsUsbFind>* a_devices, bool a_skipsDevicesOfThisProcess);
     EOSSTS Find(const OsUsbFind& a_device);
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);
     std::vector<std::string> PnpGetSerialNumbers();

@@ -197,7 +197,7 @@ constexpr OsDeviceXmlElement s_elements[] = {
 
 } // namespace
 
-std::span<const OsDeviceXmlElement> OsGetDeviceXmlElements() { return s_elements; }
+std::span<const OsDeviceXmlElement> OsGetDeviceXmlElementTable() { return s_elements; }
 
 OsUsbFind OsParseDeviceIdentity(const std::string& a_deviceXml)
 {

@@ -22,7 +22,7 @@ struct OsDeviceXmlElement {
     std::string (*write)(const OsUsbFind& a_device); // null: written by other code
     void (*read)(OsUsbFind& a_device, const std::string& a_text); // null: not read
 };
-std::span<const OsDeviceXmlElement> OsGetDeviceXmlElements();
+std::span<const OsDeviceXmlElement> OsGetDeviceXmlElementTable();
 
 // An element in a <device> that contains the data for one type of connection, such as <usb>.
 struct OsConnectionXmlElement {

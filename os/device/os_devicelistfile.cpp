@@ -49,11 +49,12 @@ std::string OsRemoveWhiteSpace(std::string a_text)
     return a_text;
 }
 
-EOSSTS OsReadTextFile(const std::string& a_path, int a_timeoutMs, std::string* a_text)
+EOSSTS OsReadTextFile(const std::string& a_path, int a_lockTimeoutMs, std::string* a_text)
 {
     char* text = nullptr;
     uint32_t length = 0;
-    const EOSSTS status = COsFile::ReadFile(a_path.c_str(), &text, true, 0, &length, a_timeoutMs);
+    const EOSSTS status =
+        COsFile::ReadFile(a_path.c_str(), &text, true, 0, &length, a_lockTimeoutMs);
     a_text->assign(OsStrOrDefault(text), length);
     OsMemFree(text);
     return status;
@@ -69,18 +70,18 @@ EOSSTS OsAppendDevicesFromXml(const char* a_deviceListXml, std::vector<OsUsbFind
     return status;
 }
 
-EOSSTS OsAppendDevicesFromFile(const std::string& a_path, int a_timeoutMs,
+EOSSTS OsAppendDevicesFromFile(const std::string& a_path, int a_lockTimeoutMs,
                                std::vector<OsUsbFind>* a_devices)
 {
     std::string text;
-    const EOSSTS status = OsReadTextFile(a_path, a_timeoutMs, &text);
+    const EOSSTS status = OsReadTextFile(a_path, a_lockTimeoutMs, &text);
     return status == OS_STS_SUCCESS ? OsAppendDevicesFromXml(text.c_str(), a_devices) : status;
 }
 
-std::string OsClientFilePath(const char* a_extension)
+std::string OsFilePathForClients(const char* a_extension)
 {
-    return OsServiceFilePath("lists", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
-                                          std::string(a_extension));
+    return OsScannerServiceFilePath("lists", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
+                                                 std::string(a_extension));
 }
 
 EOSSTS OsReplaceTextFile(const std::string& a_path, const std::string& a_text)
@@ -151,7 +152,7 @@ static void DeleteMatchingLists(const std::string& a_name, COsDeviceList* a_onli
 {
     OS_LOG_DEBUG("usbpnp>>> COsDeviceList::UpdateFile: we've been told to delete the file...<%s>",
                  a_name.c_str());
-    const std::string path = OsServiceFilePath("lists", a_name);
+    const std::string path = OsScannerServiceFilePath("lists", a_name);
     OsDeleteFiles(path);
     if (a_name.find(s_pnpList) == a_name.npos) {
         return;
@@ -189,7 +190,7 @@ try {
     const OsGuard guard(file.lock);
     const std::string text = CreateDeviceList(*a_list, a_form);
     const std::string content = OsRemoveWhiteSpace(text);
-    const std::string path = OsServiceFilePath("lists", name);
+    const std::string path = OsScannerServiceFilePath("lists", name);
     // Don't write the same content again, unless the file has been deleted or emptied since.
     std::error_code error;
     if (content == file.content && std::filesystem::file_size(path, error) > 0 && !error) {

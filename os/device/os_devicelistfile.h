@@ -11,18 +11,18 @@
 // Replaces the content of a file in one step: other processes read either the old or the new text,
 // even if this process is killed.
 EOSSTS OsReplaceTextFile(const std::string& a_path, const std::string& a_text);
-// Reads a file. Waits up to a_timeoutMs if another process has locked it; with -1, ignores
+// Reads a file. Waits up to a_lockTimeoutMs if another process has locked it; with -1, ignores
 // locks.
-EOSSTS OsReadTextFile(const std::string& a_path, int a_timeoutMs, std::string* a_text);
+EOSSTS OsReadTextFile(const std::string& a_path, int a_lockTimeoutMs, std::string* a_text);
 // Appends the records in a_deviceListXml to a_devices, or those of all installed models if
 // a_deviceListXml is null. Ignores models that don't use the scanner service.
 EOSSTS OsAppendDevicesFromXml(const char* a_deviceListXml, std::vector<OsUsbFind>* a_devices);
 // Like OsAppendDevicesFromXml, but reads the text from a file.
-EOSSTS OsAppendDevicesFromFile(const std::string& a_path, int a_timeoutMs,
+EOSSTS OsAppendDevicesFromFile(const std::string& a_path, int a_lockTimeoutMs,
                                std::vector<OsUsbFind>* a_devices);
 // Returns the path of a file that the scanner service writes for the clients of this model.
 // a_extension is the end of its name, such as ".pnp.list" or ".events".
-std::string OsClientFilePath(const char* a_extension);
+std::string OsFilePathForClients(const char* a_extension);
 // Returns the text without white space. Two device lists count as equal if they differ only in
 // white space.
 std::string OsRemoveWhiteSpace(std::string a_text);

@@ -26,7 +26,7 @@ public:
     }
     OS_XML_HANDLER(OsDeviceListReader, EnterElement)
     {
-        OsGetDeviceXmlElements()[a_callback->user].read(m_device, a_callback->content);
+        OsGetDeviceXmlElementTable()[a_callback->user].read(m_device, a_callback->content);
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(OsDeviceListReader, ExitDevice);
@@ -50,7 +50,7 @@ static std::string CreateXmlHandler(const char* a_name, const char* a_handler, u
 static std::string CreateElementHandlers(unsigned a_wire)
 {
     std::string handlers;
-    const auto elements = OsGetDeviceXmlElements();
+    const auto elements = OsGetDeviceXmlElementTable();
     for (unsigned i = 0; i < elements.size(); ++i) {
         const bool isHere = a_wire == 0 ? elements[i].wires == 0 : elements[i].wires & a_wire;
         if (isHere && elements[i].read != nullptr) {

@@ -135,7 +135,7 @@ static void AddDevice(std::string& a_text, OsUsbFind a_device, const OsDeviceLis
         if (comment != nullptr) {
             Add(a_text, 3, "comment", comment, false);
         }
-        for (const OsDeviceXmlElement& element : OsGetDeviceXmlElements()) {
+        for (const OsDeviceXmlElement& element : OsGetDeviceXmlElementTable()) {
             if ((element.wires & a_device.eosusbwire) != 0) {
                 Add(a_text, 3, element.name, element.write(a_device), element.isCdata);
             }
@@ -167,11 +167,11 @@ std::string COsDeviceList::CreateDeviceList(COsDeviceList& a_list, const OsDevic
 {
     std::vector<OsUsbFind> devices;
     // The model whose static addresses are omitted (see
-    // OsDeviceListForm::omitsStaticIpOfFoundModel). Empty if there is none.
+    // OsDeviceListForm::omitsStaticAddressesOfFoundModel). Empty if there is none.
     std::string found;
     for (const OsUsbFind& device : a_list.Walk()) {
         devices.push_back(device);
-        if (a_form.omitsStaticIpOfFoundModel && found.empty() &&
+        if (a_form.omitsStaticAddressesOfFoundModel && found.empty() &&
             device.eosusbwire != OS_USBWIRE_STATICIP) {
             found = device.folder;
         }

@@ -43,7 +43,7 @@ static std::string FindAnnouncedAddress(const std::string& a_host)
     }
     std::string list;
     // If the file can't be read, the list stays empty.
-    std::ignore = OsReadTextFile(OsServiceFilePath("lists", "net.list"), timeout, &list);
+    std::ignore = OsReadTextFile(OsScannerServiceFilePath("lists", "net.list"), timeout, &list);
     const std::string host = OsToLower(a_host);
     const std::string local = host.find('.') == host.npos ? host + ".local" : host;
     for (OsXmlElementIterator devices(list, "device"); devices.Next();) {

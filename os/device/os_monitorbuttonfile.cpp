@@ -11,7 +11,7 @@
 
 std::string OsButtonFilePath(const std::string& a_model)
 {
-    return OsServiceFilePath("filters", a_model + ".buttons");
+    return OsScannerServiceFilePath("filters", a_model + ".buttons");
 }
 
 std::string OsFindButtonXml(const std::string& a_buttonsXml, int a_buttonNumber)
@@ -26,7 +26,7 @@ std::string OsFindButtonXml(const std::string& a_buttonsXml, int a_buttonNumber)
     return {};
 }
 
-std::string OsFindButtonXmlForEvent(const std::string& a_model, const std::string& a_eventXml)
+std::string OsFindButtonXmlInFile(const std::string& a_model, const std::string& a_eventXml)
 {
     constexpr int timeout = 10'000; // milliseconds
     const std::string name = OsXmlReadElement(a_eventXml, "buttonnumber");
@@ -49,8 +49,8 @@ std::string OsFindButtonXmlForEvent(const std::string& a_model, const std::strin
     return button;
 }
 
-// The end of the XML element of a button from which OsClearInvalidButtons has removed everything
-// except the number.
+// The end of the XML element of a button from which OsClearButtonsWithMissingFiles has removed
+// everything except the number.
 static constexpr std::string_view s_clearedButtonEnd = "\n\t\t\t<text></text>\n\t\t";
 
 bool OsHasClearedButton(const std::string& a_buttonsXml)
@@ -58,7 +58,7 @@ bool OsHasClearedButton(const std::string& a_buttonsXml)
     return a_buttonsXml.find(s_clearedButtonEnd) != a_buttonsXml.npos;
 }
 
-bool OsClearInvalidButtons(std::string* a_buttonsXml)
+bool OsClearButtonsWithMissingFiles(std::string* a_buttonsXml)
 {
     std::string pruned;
     size_t copied = 0;

@@ -13,10 +13,10 @@ std::string OsButtonFilePath(const std::string& a_model);
 std::string OsFindButtonXml(const std::string& a_buttonsXml, int a_buttonNumber);
 // Returns the content of the <button> element for the button that the event a_eventXml names, or an
 // empty string. Searches in the model's file (see OsButtonFilePath).
-std::string OsFindButtonXmlForEvent(const std::string& a_model, const std::string& a_eventXml);
+std::string OsFindButtonXmlInFile(const std::string& a_model, const std::string& a_eventXml);
 
 // Removes all data except the number from buttons whose <program> or <owner> is a path that doesn't
 // exist. If no button that can start a program is left, returns false and doesn't change the text.
-bool OsClearInvalidButtons(std::string* a_buttonsXml);
-// Returns true if the text contains a button that OsClearInvalidButtons has changed.
+bool OsClearButtonsWithMissingFiles(std::string* a_buttonsXml);
+// Returns true if the text contains a button that OsClearButtonsWithMissingFiles has changed.
 bool OsHasClearedButton(const std::string& a_buttonsXml);

@@ -23,7 +23,7 @@ static bool RecordEventIfNew(const std::string& a_model, std::string a_event)
     constexpr size_t maxCount = 16; // events
     std::replace(a_event.begin(), a_event.end(), '\n', ' ');
     a_event += '\n';
-    const std::string path = OsServiceFilePath("lists", a_model + ".started");
+    const std::string path = OsScannerServiceFilePath("lists", a_model + ".started");
     COsFile file;
     uint32_t size = 0;
     if (file.Open(path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,

@@ -20,7 +20,7 @@ static bool IsNetworkNeeded()
     return isNeeded;
 }
 
-unsigned OsGetConfiguredMonitorMask()
+unsigned OsGetScannerKindsToMonitor()
 {
     constexpr long asUsual = -1;
     long mask = COsCfg::GetEnvLong("TAV_MONITORMASK", 0);

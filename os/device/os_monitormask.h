@@ -19,4 +19,4 @@ inline std::atomic<unsigned> g_osScannerSearches = OS_MONITORMASK_NONE;
 // Returns which scanners the scanner service should monitor, as a combination of EOSMONITORMASK.
 // This is the configured mask without OS_MONITORMASK_FORCED. If no mask is configured, or if no
 // installed model supports the network, returns OS_MONITORMASK_USB.
-unsigned OsGetConfiguredMonitorMask();
+unsigned OsGetScannerKindsToMonitor();

@@ -14,9 +14,9 @@ bool OsIsPnpEntry(const std::string& a_text)
     return a_text.starts_with(s_start) && a_text.ends_with(s_end);
 }
 
-std::string OsGetTextBeforePnpEvents(const std::string& a_entry)
+std::string OsGetDeviceXmlBeforeEvents(const std::string& a_deviceXml)
 {
-    return a_entry.substr(0, std::min(a_entry.rfind(s_events), a_entry.rfind(s_end)));
+    return a_deviceXml.substr(0, std::min(a_deviceXml.rfind(s_events), a_deviceXml.rfind(s_end)));
 }
 
 namespace {
@@ -68,7 +68,7 @@ public:
     }
 
     std::vector<const Entry*> GetRemovedDevices();
-    std::vector<const Entry*> GetAddedDevices(bool a_includesScanners);
+    std::vector<const Entry*> GetAddedDevices(bool a_includesFeeders);
     std::vector<const Entry*> GetDevicesWithNewEvents() const;
 
 private:
@@ -81,8 +81,8 @@ private:
     {
         return !IsSlotUnchanged(a_slot) && m_before[a_slot].IsPresent() &&
                m_now[a_slot].IsPresent() &&
-               OsGetTextBeforePnpEvents(m_before[a_slot].text) ==
-                   OsGetTextBeforePnpEvents(m_now[a_slot].text);
+               OsGetDeviceXmlBeforeEvents(m_before[a_slot].text) ==
+                   OsGetDeviceXmlBeforeEvents(m_now[a_slot].text);
     }
     // Returns true if pnp.list contains an unchanged entry for the device of a_entry. The process
     // that has written this entry still uses the device, so the device is neither removed nor new.
@@ -127,14 +127,14 @@ std::vector<const Entry*> PnpListComparison::GetRemovedDevices()
     return removed;
 }
 
-std::vector<const Entry*> PnpListComparison::GetAddedDevices(bool a_includesScanners)
+std::vector<const Entry*> PnpListComparison::GetAddedDevices(bool a_includesFeeders)
 {
     std::vector<const Entry*> added;
     for (size_t slot = 0; slot < m_count; ++slot) {
         const Entry& entry = m_now[slot];
         const bool isKnown = IsSlotUnchanged(slot) && m_isReported[slot];
         if (entry.IsPresent() && !isKnown && !HaveOnlyEventsChanged(slot) &&
-            (a_includesScanners || !HasUnchangedEntry(entry))) {
+            (a_includesFeeders || !HasUnchangedEntry(entry))) {
             m_isReported[slot] = true;
             if (entry.HasDeviceName()) {
                 AddIfNewDevice(entry, &added);
@@ -159,14 +159,14 @@ std::vector<const Entry*> PnpListComparison::GetDevicesWithNewEvents() const
 
 static std::string CreateChangeElements(const char* a_change,
                                         const std::vector<const Entry*>& a_entries,
-                                        bool a_includesScanners)
+                                        bool a_includesFeeders)
 {
     std::string text;
     for (const Entry* const entry : a_entries) {
         const std::string inside =
             entry->text.substr(s_start.size(), entry->text.size() - s_start.size() - s_end.size());
         const std::string start = std::string("<device><pnp>") + a_change + "</pnp>";
-        if (a_includesScanners) {
+        if (a_includesFeeders) {
             text += start + inside + "</device>";
         } else if (inside.find("<devicetype>flatbed") != inside.npos) {
             text += start + "<resource>" + inside + "</resource></device>";
@@ -175,15 +175,15 @@ static std::string CreateChangeElements(const char* a_change,
     return text;
 }
 
-std::string OsCreatePnpChangeXml(const std::vector<std::string>& a_slotsBefore,
-                                 const std::vector<std::string>& a_slotsNow,
-                                 std::vector<bool>* a_reportedSlots, bool a_includesScanners)
+std::string OsCreatePnpChangeXml(const std::vector<std::string>& a_entriesBefore,
+                                 const std::vector<std::string>& a_entriesNow,
+                                 std::vector<bool>* a_reportedSlots, bool a_includesFeeders)
 {
-    PnpListComparison comparison(a_slotsBefore, a_slotsNow, a_reportedSlots);
+    PnpListComparison comparison(a_entriesBefore, a_entriesNow, a_reportedSlots);
     std::string changes =
-        CreateChangeElements("removed", comparison.GetRemovedDevices(), a_includesScanners);
-    changes += CreateChangeElements("added", comparison.GetAddedDevices(a_includesScanners),
-                                    a_includesScanners);
+        CreateChangeElements("removed", comparison.GetRemovedDevices(), a_includesFeeders);
+    changes += CreateChangeElements("added", comparison.GetAddedDevices(a_includesFeeders),
+                                    a_includesFeeders);
     changes += CreateChangeElements("events", comparison.GetDevicesWithNewEvents(), true);
     if (changes.empty()) {
         return {};

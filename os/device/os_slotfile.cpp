@@ -55,7 +55,7 @@ OsSlotFile::~OsSlotFile()
     FreeOwnSlots();
     // If FreeOwnSlots has failed, the slots are still registered as slots of this process, so
     // remove them from the registered slots.
-    SetOwnSlots(0, 0);
+    RememberOwnSlots(0, 0);
 }
 
 EOSSTS OsSlotFile::Open(const std::string& a_path)
@@ -138,7 +138,7 @@ EOSSTS OsSlotFile::Write(unsigned a_firstSlot, unsigned a_slotCount, const std::
     slots.resize(size_t{a_slotCount} * m_slotSize);
     EOSSTS status = OS_STS_SUCCESS;
     for (unsigned i = 0; i < a_slotCount && status == OS_STS_SUCCESS; ++i) {
-        status = WriteAt(GetRecordOffset(a_firstSlot + i) + m_lockSize,
+        status = WriteAt(GetSlotOffset(a_firstSlot + i) + m_lockSize,
                          slots.substr(size_t{i} * m_slotSize, m_slotSize));
     }
     return status;
@@ -170,7 +170,7 @@ EOSSTS OsSlotFile::Read(std::vector<std::string>* a_slots)
     std::string next;
     for (unsigned i = static_cast<unsigned>(a_slots->size()); i-- > 0;) {
         std::string& text = (*a_slots)[i];
-        text = bytes.substr(std::min(GetRecordOffset(i) + m_lockSize, size), m_slotSize);
+        text = bytes.substr(std::min(GetSlotOffset(i) + m_lockSize, size), m_slotSize);
         const size_t end = text.find('\0');
         text = end == text.npos ? text + next : text.substr(0, end);
         // If the slot's lock is free, the slot's owner has ended. Empty slots aren't cleared,
@@ -192,7 +192,7 @@ bool OsSlotFile::TryLockSlots(unsigned a_firstSlot, unsigned a_slotCount)
     for (unsigned i = 0; i < a_slotCount; ++i) {
         // The system would grant a lock that this object already holds, so the object's own slots
         // are excluded first.
-        const auto owner = static_cast<uint32_t>(GetRecordOffset(a_firstSlot + i));
+        const auto owner = static_cast<uint32_t>(GetSlotOffset(a_firstSlot + i));
         const EOSSTS status = IsOwnedByThisObject(a_firstSlot + i)
                                   ? OS_STS_BUSY
                                   : m_file.Lock(owner, 1, 0, "pnplist.slotlock", false, false);
@@ -212,7 +212,7 @@ void OsSlotFile::Unlock(unsigned a_firstSlot, unsigned a_slotCount)
 {
     for (unsigned i = 0; i < a_slotCount; ++i) {
         std::ignore =
-            m_file.Unlock(static_cast<uint32_t>(GetRecordOffset(a_firstSlot + i)), 1); // can't fail
+            m_file.Unlock(static_cast<uint32_t>(GetSlotOffset(a_firstSlot + i)), 1); // can't fail
     }
 }
 
@@ -223,7 +223,7 @@ EOSSTS OsSlotFile::ClearAndUnlockSlots(unsigned a_firstSlot, unsigned a_slotCoun
     return status;
 }
 
-EOSSTS OsSlotFile::WriteOwnText(const std::string& a_text, unsigned a_fileSlotCount)
+EOSSTS OsSlotFile::WriteToFreeSlots(const std::string& a_text, unsigned a_fileSlotCount)
 {
     const unsigned count = CountNeededSlots(a_text);
     unsigned first = 1;
@@ -244,7 +244,7 @@ EOSSTS OsSlotFile::WriteOwnText(const std::string& a_text, unsigned a_fileSlotCo
     }
     const unsigned oldFirst = m_firstOwnSlot;
     const unsigned oldCount = m_ownSlotCount;
-    SetOwnSlots(first, count);
+    RememberOwnSlots(first, count);
     return ClearAndUnlockSlots(oldFirst, oldCount);
 }
 
@@ -268,11 +268,11 @@ void OsSlotFile::FreeOwnSlots()
     if (lock.Status() == OS_STS_SUCCESS) {
         // If this fails, the next process that reads the file clears the slots.
         std::ignore = ClearAndUnlockSlots(m_firstOwnSlot, m_ownSlotCount);
-        SetOwnSlots(0, 0);
+        RememberOwnSlots(0, 0);
     }
 }
 
-void OsSlotFile::SetOwnSlots(unsigned a_firstSlot, unsigned a_slotCount)
+void OsSlotFile::RememberOwnSlots(unsigned a_firstSlot, unsigned a_slotCount)
 {
     SlotsOfProcess& all = GetSlotsOfProcess();
     const OsGuard guard(all.lock);

@@ -23,7 +23,7 @@ public:
     uint64_t GetModificationTime(); // returns the time of the last change, or 0 on failure
 
     // Locks the file as long as this object exists. The caller must hold this lock during Read,
-    // WriteOwnText and ReplaceText. If Status returns an error, the file isn't locked.
+    // WriteToFreeSlots and ReplaceText. If Status returns an error, the file isn't locked.
     class Lock {
     public:
         explicit Lock(OsSlotFile& a_file) : m_file(a_file.m_file), m_status(Acquire(a_file)) {}
@@ -42,7 +42,7 @@ public:
     EOSSTS Read(std::vector<std::string>* a_slots);
     // Writes a_text to free slots, which then belong to this object. Frees the slots that belonged
     // to this object before. a_fileSlotCount is the number of slots that Read has returned.
-    EOSSTS WriteOwnText(const std::string& a_text, unsigned a_fileSlotCount);
+    EOSSTS WriteToFreeSlots(const std::string& a_text, unsigned a_fileSlotCount);
     // Replaces the text a_oldText, which begins at a_firstSlot. Another process may own the slot.
     // Returns OS_STS_NOROOM if the new text needs more slots.
     EOSSTS ReplaceText(unsigned a_firstSlot, const std::string& a_oldText,
@@ -54,7 +54,7 @@ public:
     bool IsOwnedByThisProcess(unsigned a_slot) const;
 
 private:
-    uint64_t GetRecordOffset(unsigned a_slot) const
+    uint64_t GetSlotOffset(unsigned a_slot) const
     {
         return uint64_t{a_slot} * (m_lockSize + m_slotSize);
     }
@@ -74,7 +74,7 @@ private:
     bool TryLockSlots(unsigned a_firstSlot, unsigned a_slotCount);
     void Unlock(unsigned a_firstSlot, unsigned a_slotCount);
     EOSSTS ClearAndUnlockSlots(unsigned a_firstSlot, unsigned a_slotCount);
-    void SetOwnSlots(unsigned a_firstSlot, unsigned a_slotCount);
+    void RememberOwnSlots(unsigned a_firstSlot, unsigned a_slotCount);
 
     std::string m_path;
     COsFile m_file;

@@ -77,7 +77,7 @@ inline constexpr std::tuple g_osUsbFindFields = {
 // Sets a field of OsUsbFind. If the field is a char array, a_value can be any type of string. A
 // null pointer counts as an empty string, and strings that don't fit are truncated.
 template <class Field, class Value>
-void OsSetDeviceField(Field& a_field, const Value& a_value)
+void OsAssignOrCopyToField(Field& a_field, const Value& a_value)
 {
     if constexpr (!std::is_array_v<Field>) {
         a_field = a_value;
@@ -96,7 +96,7 @@ requires(sizeof...(Values) > 1) bool COsDeviceList::Update(OsUsbFind* a_target,
                                                            const Values&... a_values)
 {
     OsUsbFind source = {};
-    std::apply([&](auto... a_fields) { (OsSetDeviceField(source.*a_fields, a_values), ...); },
+    std::apply([&](auto... a_fields) { (OsAssignOrCopyToField(source.*a_fields, a_values), ...); },
                g_osUsbFindFields);
     return Update(a_target, &source);
 }

@@ -70,7 +70,7 @@ static EOSUSBVERSION GetUsbVersion(std::string_view a_descriptors)
                             : OS_USBVERSION_UNDEFINED;
 }
 
-bool OsAddDataOfSupportedDevice(COsDeviceList* a_supportedDevices, OsUsbFind* a_device)
+bool OsCompleteDeviceFromList(COsDeviceList* a_supportedDevices, OsUsbFind* a_device)
 {
     const std::optional<OsUsbFind> known = a_supportedDevices->Find(*a_device);
     return known && COsDeviceList::Update(a_device, &*known);
@@ -98,7 +98,7 @@ OsUsbDevicesByPort OsGetConnectedUsbDevices(COsDeviceList* a_supportedDevices)
         OsStrCopyToField(device.usbserialnumber, device.serialnumber);
         if (device.vid != 0 && device.pid != 0 &&
             (a_supportedDevices == nullptr ||
-             OsAddDataOfSupportedDevice(a_supportedDevices, &device))) {
+             OsCompleteDeviceFromList(a_supportedDevices, &device))) {
             devices[a_entry.name] = device;
         }
         return true;

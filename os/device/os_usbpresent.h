@@ -25,4 +25,4 @@ OsUsbDevicesByPort OsGetConnectedUsbDevices(COsDeviceList* a_supportedDevices);
 std::vector<OsUsbFind> OsGetNetworkInterfaces();
 // Searches a_supportedDevices for a record that matches a_device, and copies its data to a_device.
 // Returns false if there is no such record.
-bool OsAddDataOfSupportedDevice(COsDeviceList* a_supportedDevices, OsUsbFind* a_device);
+bool OsCompleteDeviceFromList(COsDeviceList* a_supportedDevices, OsUsbFind* a_device);

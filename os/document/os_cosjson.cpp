@@ -221,14 +221,14 @@ bool COsJson::EditAdd(const char* a_path, const char* a_name, const char* a_valu
     return OsCallImpl(m_impl, &COsJsonImpl::EditAdd, a_path, a_name, a_value, a_type);
 }
 
-std::string OsJsonText(COsJson& a_json, const char* a_path)
+std::string OsJsonText(COsJson& a_json, const char* a_propertyPath)
 try {
     size_t length = 0;
-    if (!a_json.Get(a_path, nullptr, 0, nullptr, false, &length)) {
+    if (!a_json.Get(a_propertyPath, nullptr, 0, nullptr, false, &length)) {
         return {};
     }
     std::string text(length + 1, '\0');
-    std::ignore = a_json.Get(a_path, text.data(), text.size()); // the text fits
+    std::ignore = a_json.Get(a_propertyPath, text.data(), text.size()); // the text fits
     text.resize(length);
     return OsJsonUnescape(text);
 }

@@ -72,6 +72,6 @@ private:
     OsPtr<COsJsonImpl> m_impl;
 };
 
-// Returns the value at a_path, regardless of its length, and converts its escape sequences. Returns
-// an empty string if the value doesn't exist.
-OS_EXPORT std::string OsJsonText(COsJson& a_json, const char* a_path);
+// Returns the value at a_propertyPath, regardless of its length, and converts its escape sequences.
+// Returns an empty string if the value doesn't exist.
+OS_EXPORT std::string OsJsonText(COsJson& a_json, const char* a_propertyPath);

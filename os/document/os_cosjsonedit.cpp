@@ -49,7 +49,7 @@ bool COsJsonImpl::EditMakeString(wchar_t** a_text)
         return false;
     }
     wchar_t* const out = own ? own.Get() : *a_text;
-    COsLocale::CopyUnicodeFromUtf8(out, static_cast<int>(own ? own.GetCount() : s_editSize),
+    COsLocale::CopyUnicodeFromUtf8(out, static_cast<int>(own ? own.GetElementCount() : s_editSize),
                                    text.c_str());
     if (own) {
         *a_text = own.Release();

@@ -332,7 +332,8 @@ const char* Parser::ParseCdata(const char* a_at)
 }
 
 // Finds the content of an element that has CDATA sections. If the content consists of several
-// parts, adds the element to m_mixedContents, so that JoinMixedContents joins the parts later.
+// parts, adds the element to m_mixedContents, so that JoinPartsOfMixedContents joins the parts
+// later.
 void Parser::RecordMixedContent(const char* a_contentEnd)
 {
     uint32_t index = m_openElements[m_depth];
@@ -365,7 +366,7 @@ void Parser::RecordMixedContent(const char* a_contentEnd)
 
 bool OsXmlAtoms::Reserve(size_t a_count)
 {
-    if (a_count <= m_block.GetCount()) {
+    if (a_count <= m_block.GetElementCount()) {
         return true;
     }
     OsBuffer<OsXmlAtom> larger;
@@ -427,8 +428,9 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
     constexpr size_t bytesOfAtom = 8;
     const size_t needed = length + ms_spareBytes;
     const size_t room = needed + needed / 4;
-    if (m_text.GetCount() < needed && (!m_text.Alloc(room, OS_SOURCE, __LINE__, nullptr, false) ||
-                                       !m_atoms.Reserve(room / bytesOfAtom))) {
+    if (m_text.GetElementCount() < needed &&
+        (!m_text.Alloc(room, OS_SOURCE, __LINE__, nullptr, false) ||
+         !m_atoms.Reserve(room / bytesOfAtom))) {
         OS_LOG_SEVERE("OsMemAlloc failed...");
         return OS_STS_NOROOM;
     }
@@ -440,12 +442,13 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
         Clear();
         return OS_STS_FAILED;
     }
-    return m_mixedContents.empty() ? OS_STS_SUCCESS : JoinMixedContents(length + s_tail.size());
+    return m_mixedContents.empty() ? OS_STS_SUCCESS
+                                   : JoinPartsOfMixedContents(length + s_tail.size());
 }
 
 // Joins the parts of each content in m_mixedContents, and appends the result to m_text. The
 // existing text doesn't change, because it is also the content of the outer elements.
-EOSSTS OsXmlDocument::JoinMixedContents(size_t a_textLength)
+EOSSTS OsXmlDocument::JoinPartsOfMixedContents(size_t a_textLength)
 {
     std::string joined;
     for (const OsXmlMixedContent& mixed : m_mixedContents) {

@@ -66,7 +66,7 @@ public:
     // Appends an atom, which the caller must initialise. Returns null if memory is short.
     OsXmlAtom* Add()
     {
-        return m_count < m_block.GetCount() || Grow() ? &m_block[m_count++] : nullptr;
+        return m_count < m_block.GetElementCount() || Grow() ? &m_block[m_count++] : nullptr;
     }
     // Sets the minimum number of atoms by which the block grows. Values below 256 are ignored.
     // Returns the previous number.
@@ -76,7 +76,8 @@ public:
 private:
     bool Grow()
     {
-        return Reserve(m_block.GetCount() + std::max<size_t>(m_block.GetCount(), m_increment));
+        return Reserve(m_block.GetElementCount() +
+                       std::max<size_t>(m_block.GetElementCount(), m_increment));
     }
 
     OsBuffer<OsXmlAtom> m_block;
@@ -143,9 +144,10 @@ public:
 private:
     friend class OsXmlTerminatedContent;
 
-    EOSSTS JoinMixedContents(size_t a_textLength);
+    EOSSTS JoinPartsOfMixedContents(size_t a_textLength);
 
-    OsBuffer<char> m_text; // the text, followed by the contents that JoinMixedContents has joined
+    // The text, followed by the contents that JoinPartsOfMixedContents has joined.
+    OsBuffer<char> m_text;
     std::vector<OsXmlMixedContent> m_mixedContents;
     // The number of blanks that Load has removed from the start of the text.
     uint32_t m_skippedBytes = 0;

@@ -84,7 +84,8 @@ static void AddNumericArgument(const OsPtr<COsXmlTaskImpl>& a_impl, const char* 
 {
     char digits[24];
     const char* const end = std::to_chars(std::begin(digits), std::end(digits), a_value).ptr;
-    CallText(a_impl, &OsXmlTaskText::AddValue, a_name, std::string_view(digits, end), a_noIndent);
+    CallText(a_impl, &OsXmlTaskText::AddElementWithValue, a_name, std::string_view(digits, end),
+             a_noIndent);
 }
 
 COsXmlTask::COsXmlTask(const char* a_bufferName, size_t a_size)
@@ -169,7 +170,8 @@ void COsXmlTask::AddArgumentDouble(const char* a_name, double a_value, bool a_no
     const char* const end =
         std::to_chars(std::begin(digits), std::end(digits), a_value, std::chars_format::fixed, 6)
             .ptr;
-    CallText(m_impl, &OsXmlTaskText::AddValue, a_name, std::string_view(digits, end), a_noIndent);
+    CallText(m_impl, &OsXmlTaskText::AddElementWithValue, a_name, std::string_view(digits, end),
+             a_noIndent);
 }
 
 void COsXmlTask::AddArgumentHexPtr(const char* a_name, const void* a_pointer)

@@ -131,13 +131,13 @@ void OsXmlTaskText::FinalizeCommand(const char* a_name)
 
 void OsXmlTaskText::AddArgument(const char* a_name, const char* a_value, bool a_noIndent)
 {
-    AddValue(a_name, a_value == nullptr ? std::string_view() : a_value, a_noIndent);
+    AddElementWithValue(a_name, a_value == nullptr ? std::string_view() : a_value, a_noIndent);
 }
 
 void OsXmlTaskText::AddArgumentSafe(const char* a_name, const char* a_value)
 {
     if (a_value == nullptr) {
-        return AddValue(a_name, {}, false);
+        return AddElementWithValue(a_name, {}, false);
     }
     const std::string_view text = a_value;
     if (text.find(g_osCdataClose) == std::string_view::npos) {
@@ -156,7 +156,8 @@ void OsXmlTaskText::AddArgumentCheck(const char* a_name, const char* a_value)
 }
 
 // Adds an argument. If a_value has no data pointer, the value is missing, which is an error.
-void OsXmlTaskText::AddValue(const char* a_name, std::string_view a_value, bool a_noIndent)
+void OsXmlTaskText::AddElementWithValue(const char* a_name, std::string_view a_value,
+                                        bool a_noIndent)
 {
     AddElement(a_name, {}, a_value, {}, a_noIndent);
 }
@@ -283,7 +284,7 @@ void OsXmlTaskText::SetReplyId(int64_t a_replyId)
 // Calculates the length of the text again, because callers may have changed the text in the buffer.
 void OsXmlTaskText::SetBytes()
 {
-    m_length = strnlen(m_text.Get(), m_text.GetCount() - 1);
+    m_length = strnlen(m_text.Get(), m_text.GetElementCount() - 1);
     SetNumber(m_bytesOffset, m_length);
 }
 
@@ -297,21 +298,21 @@ void OsXmlTaskText::SetNumber(size_t a_position, uint64_t a_value)
 
 // Returns the offset of an attribute's value in the <task> tag. Returns 0 if the attribute is
 // missing, or if its value doesn't have exactly 20 characters.
-size_t OsXmlTaskText::FindAttributeValueOffset(std::string_view a_attributeStart) const
+size_t OsXmlTaskText::FindAttributeValueOffset(std::string_view a_nameAndOpeningQuote) const
 {
     const std::string_view text(m_text.Get(), m_length);
     const std::string_view head = text.substr(0, text.find('>'));
-    const size_t found = head.find(a_attributeStart);
+    const size_t found = head.find(a_nameAndOpeningQuote);
     if (found == std::string_view::npos) {
         return 0;
     }
-    const size_t begin = found + a_attributeStart.size();
+    const size_t begin = found + a_nameAndOpeningQuote.size();
     return head.find('\'', begin) == begin + Envelope::ms_digits ? begin : 0;
 }
 
 bool OsXmlTaskText::EnsureSpace(size_t a_byteCount)
 {
-    if (a_byteCount < m_text.GetCount() - m_length) {
+    if (a_byteCount < m_text.GetElementCount() - m_length) {
         return true;
     }
     OsBuffer<char> larger;

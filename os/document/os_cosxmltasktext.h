@@ -43,7 +43,7 @@ public:
     void AddArgument(const char* a_name, const char* a_value, bool a_noIndent);
     void AddArgumentSafe(const char* a_name, const char* a_value);
     void AddArgumentCheck(const char* a_name, const char* a_value);
-    void AddValue(const char* a_name, std::string_view a_value, bool a_noIndent);
+    void AddElementWithValue(const char* a_name, std::string_view a_value, bool a_noIndent);
     void AddStatus(const char* a_word);
     void AddPassThrough(const char* a_text, size_t a_length, int a_tabs);
 
@@ -67,7 +67,7 @@ private:
     void AppendIndented(std::string_view a_text, int a_tabs);
     bool IsOpen();
     void SetNumber(size_t a_position, uint64_t a_value);
-    size_t FindAttributeValueOffset(std::string_view a_attributeStart) const;
+    size_t FindAttributeValueOffset(std::string_view a_nameAndOpeningQuote) const;
     template <class... Args>
     void RecordError(const char* a_format, Args... a_args);
 

@@ -217,12 +217,12 @@ void OsXmlTemplate::AddToIndex(OsXmlTemplateNode* a_node)
     *place = a_node;
 }
 
-const OsXmlTemplateNode* OsXmlTemplate::FindSiblingAfter(const OsXmlTemplateNode* a_candidate,
-                                                         std::string_view a_name) const
+const OsXmlTemplateNode* OsXmlTemplate::FindNextOrFirstSibling(const OsXmlTemplateNode* a_node,
+                                                               std::string_view a_name) const
 {
-    const OsXmlTemplateNode* first = m_index[FindIndexEntry(a_candidate->parent, a_name)];
+    const OsXmlTemplateNode* first = m_index[FindIndexEntry(a_node->parent, a_name)];
     for (const OsXmlTemplateNode* node = first; node != nullptr; node = node->sameName) {
-        if (node > a_candidate) {
+        if (node > a_node) {
             return node;
         }
     }

@@ -62,12 +62,13 @@ public:
     const OsXmlTemplateNode* Find(const OsXmlTemplateNode* a_candidate,
                                   std::string_view a_name) const
     {
-        return a_candidate->HasName(a_name) ? a_candidate : FindSiblingAfter(a_candidate, a_name);
+        return a_candidate->HasName(a_name) ? a_candidate
+                                            : FindNextOrFirstSibling(a_candidate, a_name);
     }
 
 private:
-    const OsXmlTemplateNode* FindSiblingAfter(const OsXmlTemplateNode* a_candidate,
-                                              std::string_view a_name) const;
+    const OsXmlTemplateNode* FindNextOrFirstSibling(const OsXmlTemplateNode* a_node,
+                                                    std::string_view a_name) const;
     void AddToIndex(OsXmlTemplateNode* a_node);
     size_t FindIndexEntry(const OsXmlTemplateNode* a_parent, std::string_view a_name) const;
 

@@ -26,7 +26,7 @@ std::string OsJsonQuote(std::string_view a_text)
     return quoted + '"';
 }
 
-std::string OsJsonCreateMember(std::string_view a_name, std::string_view a_value)
+std::string OsJsonCreateStringMember(std::string_view a_name, std::string_view a_value)
 {
     return OsJsonQuote(a_name) + ":" + OsJsonQuote(a_value);
 }

@@ -27,7 +27,7 @@ void OsTaskLibrary::Unload()
 
 // Returns true if the library has never before returned the status in a_reply for the command in
 // a_task. In this case, the library may have registered an exit handler, and the caller must call
-// OsReregisterExitHandler.
+// OsMoveExitHandlerToFront.
 bool OsTaskLibrary::IsNewReply(std::string_view a_task, std::string_view a_reply)
 {
     const auto tag = [](std::string_view a_text, std::string_view a_begin) {
@@ -51,7 +51,7 @@ bool OsTaskLibrary::SendTask(const char* a_task, std::string* a_reply)
     const bool isAnswered = OsCatchExceptions(ask, false);
     m_isTaskRunning = false;
     if (OsCatchExceptions([&] { return IsNewReply(a_task, *a_reply); }, true)) {
-        OsReregisterExitHandler();
+        OsMoveExitHandlerToFront();
     }
     return isAnswered;
 }

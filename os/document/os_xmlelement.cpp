@@ -72,7 +72,7 @@ OsXmlReply::OsXmlReply(std::string_view a_reply) : status(OsXmlReadElement(a_rep
     }
 }
 
-void* OsXmlGetCallbackObject(const char* a_callbackXml, std::string_view a_callbackName)
+void* OsXmlGetObjectFromCallbackXml(const char* a_callbackXml, std::string_view a_callbackName)
 {
     if (a_callbackXml == nullptr) {
         OS_LOG_SEVERE("a_pvArg is null...");

@@ -59,4 +59,4 @@ struct OsXmlReply {
 // Returns the object for which a device library has called a callback. a_callbackXml is the text
 // that the callback has received. Returns null if the text belongs to another callback than
 // a_callbackName.
-void* OsXmlGetCallbackObject(const char* a_callbackXml, std::string_view a_callbackName);
+void* OsXmlGetObjectFromCallbackXml(const char* a_callbackXml, std::string_view a_callbackName);

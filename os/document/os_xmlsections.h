@@ -63,10 +63,10 @@ std::basic_string<Char> OsXmlCopyWithoutCdataMarkers(std::basic_string_view<Char
 }
 
 // Like OsXmlCopyWithoutCdataMarkers, but avoids a copy if possible. The result points into
-// a_content or *a_buffer.
+// a_content or *a_bufferIfCopied.
 template <class Char>
 std::basic_string_view<Char> OsXmlRemoveCdataMarkers(std::basic_string_view<Char> a_content,
-                                                     std::basic_string<Char>* a_buffer)
+                                                     std::basic_string<Char>* a_bufferIfCopied)
 {
     const size_t open = a_content.find(OsXmlCdataMarkers<Char>::open);
     if (open == a_content.npos) {
@@ -77,6 +77,6 @@ std::basic_string_view<Char> OsXmlRemoveCdataMarkers(std::basic_string_view<Char
         return a_content.substr(g_osCdataOpen.size(),
                                 a_content.size() - g_osCdataOpen.size() - g_osCdataClose.size());
     }
-    *a_buffer = OsXmlCopyWithoutCdataMarkers(a_content);
-    return *a_buffer;
+    *a_bufferIfCopied = OsXmlCopyWithoutCdataMarkers(a_content);
+    return *a_bufferIfCopied;
 }

@@ -38,11 +38,12 @@ std::optional<std::string> OsXmlCurrentAttribute(const COsXml& a_xml, const char
     });
 }
 
-EOSSTS OsXmlCallHandlers(void* a_object, std::string_view a_class,
+EOSSTS OsXmlCallHandlers(void* a_object, std::string_view a_className,
                          const std::string& a_handlerTemplate, const std::string& a_documentXml)
 {
     COsXml xml;
-    if (xml.DispatchAddObject("this", std::string(a_class).c_str(), a_object) != OS_STS_SUCCESS ||
+    if (xml.DispatchAddObject("this", std::string(a_className).c_str(), a_object) !=
+            OS_STS_SUCCESS ||
         xml.DispatchLoad(a_handlerTemplate.c_str()) != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("ParseLoad failed...");
         return OS_STS_FAILED;

@@ -16,8 +16,8 @@ std::optional<std::string> OsXmlCurrentAttribute(const COsXml& a_xml, const char
 
 // Calls member functions of a_object for the elements of a_documentXml. a_handlerTemplate is a
 // template that names these functions, such as "<scan enter='this.EnterScan'/>", see
-// COsXml::DispatchLoad. a_class is the name of the object's class.
-EOSSTS OsXmlCallHandlers(void* a_object, std::string_view a_class,
+// COsXml::DispatchLoad. a_className is the name of the object's class.
+EOSSTS OsXmlCallHandlers(void* a_object, std::string_view a_className,
                          const std::string& a_handlerTemplate, const std::string& a_documentXml);
 template <class T>
 EOSSTS OsXmlCallHandlers(T* a_object, const std::string& a_handlerTemplate,

@@ -49,7 +49,7 @@ int COsFile::VPrintf(const char* a_format, va_list a_args)
 
 int COsFile::SetPrintfBufferSize(int a_size)
 {
-    return OsCallImplOr(-1, m_impl, &COsFileImpl::SetPrintBufferSize, a_size);
+    return OsCallImplOr(-1, m_impl, &COsFileImpl::ExchangePrintBufferSize, a_size);
 }
 
 // Converts a size or offset to 32 bits. Logs an error and fails if the value is too large. If

@@ -34,16 +34,16 @@ public:
     EOSSTS Read(void* a_buffer, size_t a_count, size_t* a_read);
     EOSSTS Write(const void* a_buffer, size_t a_count, size_t* a_written);
     int Print(const char* a_format, va_list a_args) __attribute__((format(printf, 2, 0)));
-    int SetPrintBufferSize(int a_size);
+    int ExchangePrintBufferSize(int a_size);
     EOSSTS Size(uint64_t* a_bytes) const;
     // Returns the user ID of the file's owner. Fails with OS_STS_ACCESSDENIED if this process runs
     // as root and the file is a .buttons file of root to which other users can write. Such a file
     // names programs that services start as root.
-    EOSSTS GetOwnerIfTrusted(uid_t* a_user) const;
+    EOSSTS GetOwnerUnlessOthersCanWrite(uid_t* a_user) const;
     EOSSTS SetFilePointer(EOSFILEPOINTER a_origin, int64_t a_offset);
     EOSSTS GetFilePointer(uint64_t* a_offset) const;
     EOSSTS SetEndOfFile();
-    bool Truncate() { return OsTruncateFile(m_file.Get()); }
+    bool TruncateToZero() { return OsTruncateFileToZero(m_file.Get()); }
     EOSSTS Flush();
     EOSSTS GetFileTimesIn100Ns(uint64_t* a_accessed, uint64_t* a_modified) const;
     EOSSTS GetFileTimes(OsTimeRecord* a_accessed, OsTimeRecord* a_modified) const;
@@ -85,7 +85,7 @@ private:
         bool operator==(const Range&) const = default;
     };
 
-    bool LogIfNotOpen() const;
+    bool CheckIfClosedAndLog() const;
     EOSSTS CheckLockArguments(uint32_t a_length) const;
     EOSSTS TryLock(const Range& a_range, bool a_unlockImmediately);
     void ReleaseLocks();

@@ -27,7 +27,7 @@ static bool SetRangeLock(int a_fd, short a_lockType, uint32_t a_offset, uint32_t
 
 EOSSTS COsFileImpl::CheckLockArguments(uint32_t a_length) const
 {
-    if (LogIfNotOpen()) {
+    if (CheckIfClosedAndLog()) {
         return OS_STS_FAILED;
     }
     if (a_length == 0) {

@@ -51,7 +51,7 @@ EOSSTS COsFileMonitor::Start(const std::string& a_name, const char* a_patterns, 
     Stop(); // the thread of an earlier watch may still be running the callback
     const auto watch =
         isFolder ? OsFileWatch::WatchFolder(path, a_patterns) : OsFileWatch::WatchFile(path);
-    if (watch == nullptr || !ActivateWatch(watch, a_info)) {
+    if (watch == nullptr || !SetWatchUnlessStopping(watch, a_info)) {
         return OS_STS_FAILED;
     }
     if (GetWatch() != watch) {
@@ -72,7 +72,8 @@ EOSSTS COsFileMonitor::Start(const std::string& a_name, const char* a_patterns, 
 
 // Stores a_watch as the current watch, and calls the callback for the first time. If another thread
 // is in Stop, does nothing and returns false.
-bool COsFileMonitor::ActivateWatch(const std::shared_ptr<OsFileWatch>& a_watch, const Info& a_info)
+bool COsFileMonitor::SetWatchUnlessStopping(const std::shared_ptr<OsFileWatch>& a_watch,
+                                            const Info& a_info)
 {
     {
         const OsGuard guard(m_lock);
@@ -123,7 +124,7 @@ void COsFileMonitor::Run()
         const OsFileWatch::Event event = watch->WaitForChange();
         if (event != OsFileWatch::Event::STOPPED) {
             NotifyCallback(watch, event);
-            watch->RemoveEntriesOfDeletedFiles();
+            watch->RemoveDeletedFilesFromList();
         }
     }
 }
@@ -206,7 +207,7 @@ void COsFileImpl::SnapshotClean(OsFileSnapshot** a_list)
         OsFileWatch::Free(a_list);
     }
     if (const auto watch = m_monitor == nullptr ? nullptr : m_monitor->GetWatch()) {
-        watch->RemoveEntriesOfDeletedFiles();
+        watch->RemoveDeletedFilesFromList();
     }
 }
 

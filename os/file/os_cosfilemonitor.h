@@ -34,7 +34,7 @@ public:
 private:
     void Run();
     void NotifyCallback(const std::shared_ptr<OsFileWatch>& a_watch, OsFileWatch::Event a_event);
-    bool ActivateWatch(const std::shared_ptr<OsFileWatch>& a_watch, const Info& a_info);
+    bool SetWatchUnlessStopping(const std::shared_ptr<OsFileWatch>& a_watch, const Info& a_info);
     bool IsCalledOnMonitorThread() const;
 
     COsFile* const m_file;

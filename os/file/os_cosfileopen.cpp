@@ -114,7 +114,7 @@ EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a
     OsFd file;
     EOSSTS status = OpenFileDescriptor(a_name, mode.flags, a_share, &file);
     const bool empties = mode.name[0] == 'w';
-    if (status == OS_STS_SUCCESS && empties && !OsTruncateFile(file.Get())) {
+    if (status == OS_STS_SUCCESS && empties && !OsTruncateFileToZero(file.Get())) {
         status = OsStatusFromErrno(errno);
     }
     if (status != OS_STS_SUCCESS) {
@@ -150,7 +150,7 @@ EOSSTS COsFileImpl::Close()
 
 bool COsFileImpl::IsStillAtPath() const { return OsIsPathOfOpenFile(m_path, m_file.Get()); }
 
-bool COsFileImpl::LogIfNotOpen() const
+bool COsFileImpl::CheckIfClosedAndLog() const
 {
     if (!IsOpen()) {
         OS_LOG_ERROR("Need to open a file first...");
@@ -175,7 +175,7 @@ EOSSTS COsFileImpl::GetName(char* a_buffer, size_t a_size) const
 // into a larger buffer and use the buffer as a string.
 EOSSTS COsFileImpl::Read(void* a_buffer, size_t a_count, size_t* a_read)
 {
-    if (LogIfNotOpen()) {
+    if (CheckIfClosedAndLog()) {
         return OS_STS_BADARGUMENT;
     }
     if (a_buffer == nullptr) {
@@ -198,7 +198,7 @@ EOSSTS COsFileImpl::Read(void* a_buffer, size_t a_count, size_t* a_read)
 
 EOSSTS COsFileImpl::Write(const void* a_buffer, size_t a_count, size_t* a_written)
 {
-    if (LogIfNotOpen()) {
+    if (CheckIfClosedAndLog()) {
         return OS_STS_BADARGUMENT;
     }
     if (a_buffer == nullptr) {
@@ -227,8 +227,8 @@ int COsFileImpl::Print(const char* a_format, va_list a_args)
         OS_LOG_SEVERE("OsMemAlloc failed...");
         return -1;
     }
-    const int length =
-        COsString::SStrVprintf(m_printBuffer.Get(), m_printBuffer.GetCount(), a_format, a_args);
+    const int length = COsString::SStrVprintf(m_printBuffer.Get(), m_printBuffer.GetElementCount(),
+                                              a_format, a_args);
     if (length < 1 ||
         Write(m_printBuffer.Get(), static_cast<size_t>(length), nullptr) != OS_STS_SUCCESS) {
         return -1;
@@ -236,7 +236,7 @@ int COsFileImpl::Print(const char* a_format, va_list a_args)
     return length;
 }
 
-int COsFileImpl::SetPrintBufferSize(int a_size)
+int COsFileImpl::ExchangePrintBufferSize(int a_size)
 {
     m_printBuffer.Free();
     return std::exchange(m_printBufferSize, a_size);
@@ -248,7 +248,7 @@ EOSSTS COsFileImpl::Size(uint64_t* a_bytes) const
         OS_LOG_SEVERE("a_pu64Bytes is null...");
         return OS_STS_FAILED;
     }
-    if (LogIfNotOpen()) {
+    if (CheckIfClosedAndLog()) {
         return OS_STS_BADARGUMENT;
     }
     struct stat state;
@@ -259,13 +259,13 @@ EOSSTS COsFileImpl::Size(uint64_t* a_bytes) const
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsFileImpl::GetOwnerIfTrusted(uid_t* a_user) const
+EOSSTS COsFileImpl::GetOwnerUnlessOthersCanWrite(uid_t* a_user) const
 {
     struct stat state;
     if (fstat(m_file.Get(), &state) != 0) {
         return OS_STS_FAILED;
     }
-    if (geteuid() == 0 && OsGetSafeFileMode(m_path, state) != state.st_mode) {
+    if (geteuid() == 0 && OsGetModeWithoutUnsafeWrite(m_path, state) != state.st_mode) {
         OS_LOG_ERROR("others could write what root starts: root has to save it again...<%s>",
                      m_path.c_str());
         return OS_STS_ACCESSDENIED;
@@ -276,7 +276,7 @@ EOSSTS COsFileImpl::GetOwnerIfTrusted(uid_t* a_user) const
 
 EOSSTS COsFileImpl::SetFilePointer(EOSFILEPOINTER a_origin, int64_t a_offset)
 {
-    if (LogIfNotOpen()) {
+    if (CheckIfClosedAndLog()) {
         return OS_STS_BADARGUMENT;
     }
     if (a_origin < OS_FILEPOINTER_START || a_origin > OS_FILEPOINTER_END) {
@@ -290,7 +290,7 @@ EOSSTS COsFileImpl::SetFilePointer(EOSFILEPOINTER a_origin, int64_t a_offset)
 
 EOSSTS COsFileImpl::GetFilePointer(uint64_t* a_offset) const
 {
-    if (LogIfNotOpen()) {
+    if (CheckIfClosedAndLog()) {
         return OS_STS_BADARGUMENT;
     }
     const off_t offset = lseek(m_file.Get(), 0, SEEK_CUR);
@@ -300,7 +300,7 @@ EOSSTS COsFileImpl::GetFilePointer(uint64_t* a_offset) const
 
 EOSSTS COsFileImpl::SetEndOfFile()
 {
-    if (LogIfNotOpen()) {
+    if (CheckIfClosedAndLog()) {
         return OS_STS_BADARGUMENT;
     }
     if (ftruncate(m_file.Get(), lseek(m_file.Get(), 0, SEEK_CUR)) != 0) {
@@ -312,7 +312,7 @@ EOSSTS COsFileImpl::SetEndOfFile()
 
 EOSSTS COsFileImpl::Flush()
 {
-    if (LogIfNotOpen()) {
+    if (CheckIfClosedAndLog()) {
         return OS_STS_BADARGUMENT;
     }
     // EINVAL means that m_file isn't a file on a disk, so there is nothing to flush.
@@ -326,7 +326,7 @@ EOSSTS COsFileImpl::Flush()
 EOSSTS COsFileImpl::GetFileTimesIn100Ns(uint64_t* a_accessed, uint64_t* a_modified) const
 {
     struct stat state;
-    if (LogIfNotOpen()) {
+    if (CheckIfClosedAndLog()) {
         return OS_STS_BADARGUMENT;
     }
     if (fstat(m_file.Get(), &state) != 0) {
@@ -365,7 +365,8 @@ EOSSTS COsFileImpl::GetFileTimes(OsTimeRecord* a_accessed, OsTimeRecord* a_modif
 
 EOSSTS COsFileImpl::SetFileTimes(const OsTimeRecord* a_accessed, const OsTimeRecord* a_modified)
 {
-    return LogIfNotOpen() ? OS_STS_BADARGUMENT : SetTimes(m_file.Get(), a_accessed, a_modified);
+    return CheckIfClosedAndLog() ? OS_STS_BADARGUMENT
+                                 : SetTimes(m_file.Get(), a_accessed, a_modified);
 }
 
 EOSSTS COsFileImpl::SetTimes(int a_fd, const OsTimeRecord* a_accessed,

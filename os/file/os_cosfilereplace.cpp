@@ -38,14 +38,14 @@ EOSSTS OsWriteFileAtomically(const std::string& a_path, std::string_view a_conte
 // To save time, doesn't search for abandoned temporary files if the previous call replaced the same
 // file.
 EOSSTS OsWriteFileAtomicallyUnsynced(const std::string& a_path, std::string_view a_content,
-                                     size_t a_minSize)
+                                     size_t a_paddedSize)
 {
     static std::atomic<size_t> s_last{0};
     const size_t path = std::hash<std::string>()(a_path);
     const bool isAgain = s_last.exchange(path) == path && a_path.starts_with('/');
     OsFileReplacer file;
     EOSSTS status = file.CreateTemporary(a_path, OS_FILETYPE_FILE, isAgain);
-    status = status == OS_STS_SUCCESS ? Write(file, a_content, a_minSize) : status;
+    status = status == OS_STS_SUCCESS ? Write(file, a_content, a_paddedSize) : status;
     return status == OS_STS_SUCCESS ? file.Commit(true, false) : status;
 }
 

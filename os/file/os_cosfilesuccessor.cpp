@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 namespace {
 
 // Returns the absolute path of the file or folder to replace. If a_target is a trusted symbolic
-// link to a file (see OsHasUntrustedLink), returns the path of that file, so that the link isn't
+// link to a file (see OsHasUntrustedSymlink), returns the path of that file, so that the link isn't
 // replaced.
 //
 // Keeps all other links in the path, because OsSetSharedFileMode chooses the permissions of a new
@@ -26,7 +26,7 @@ std::string GetPathToReplace(const std::string& a_target, bool a_isFile)
 {
     char resolved[PATH_MAX];
     std::error_code ignored;
-    if (a_isFile && fs::is_symlink(a_target, ignored) && !OsHasUntrustedLink(a_target) &&
+    if (a_isFile && fs::is_symlink(a_target, ignored) && !OsHasUntrustedSymlink(a_target) &&
         realpath(a_target.c_str(), resolved) != nullptr) {
         return resolved;
     }
@@ -123,7 +123,7 @@ std::string OsChooseTemporaryPath(const std::string& a_folder, const std::string
     return path;
 }
 
-void OsRestoreFolderAfterCrash(const std::string& a_folder)
+void OsUndoInterruptedFolderReplacement(const std::string& a_folder)
 {
     if (OsPathExists(a_folder)) {
         return;
@@ -150,11 +150,11 @@ EOSSTS OsFileReplacer::CreateTemporary(const std::string& a_target, EOSFILETYPE 
 {
     m_type = a_type;
     if (a_type == OS_FILETYPE_FOLDER) {
-        OsRestoreFolderAfterCrash(a_target);
+        OsUndoInterruptedFolderReplacement(a_target);
     }
     const bool isKnown =
         a_skipCleanup && lstat(a_target.c_str(), &m_oldState) == 0 && S_ISREG(m_oldState.st_mode);
-    if (!isKnown && OsHasUntrustedLink(OsSplitPath(a_target).first)) {
+    if (!isKnown && OsHasUntrustedSymlink(OsSplitPath(a_target).first)) {
         return OS_STS_ACCESSDENIED;
     }
     m_targetPath = isKnown ? a_target : GetPathToReplace(a_target, a_type == OS_FILETYPE_FILE);
@@ -164,7 +164,7 @@ EOSSTS OsFileReplacer::CreateTemporary(const std::string& a_target, EOSFILETYPE 
         OS_LOG_ERROR("this is no file that can be replaced...<%s>", m_targetPath.c_str());
         return OS_STS_FAILED;
     }
-    m_oldState.st_mode = OsGetSafeFileMode(m_targetPath, m_oldState);
+    m_oldState.st_mode = OsGetModeWithoutUnsafeWrite(m_targetPath, m_oldState);
     const EOSSTS status = CreateWithUniqueName(a_skipCleanup);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Open failed...<%s>", m_targetPath.c_str());
@@ -244,7 +244,7 @@ bool OsFileReplacer::Rename(bool a_overwrite, bool a_isFlushed) const
 }
 
 // Replaces a folder if two names can't be exchanged. First renames the old folder, so that
-// OsRestoreFolderAfterCrash can restore it if the process is killed.
+// OsUndoInterruptedFolderReplacement can restore it if the process is killed.
 bool OsFileReplacer::ReplaceFolder() const
 {
     const std::string aside =

@@ -27,7 +27,7 @@ public:
     // Returns the temporary path of the new version.
     const std::string& GetTemporaryPath() const { return m_temporaryPath; }
     // Returns the absolute path of the file or folder to replace. If a_target is a trusted symbolic
-    // link to a file (see OsHasUntrustedLink), returns the path of that file.
+    // link to a file (see OsHasUntrustedSymlink), returns the path of that file.
     const std::string& GetTargetPath() const { return m_targetPath; }
     // Returns an open file descriptor of the new version, which this object will close.
     int GetFd() const { return m_fd.Get(); }
@@ -67,7 +67,7 @@ void OsDeleteIfAbandoned(const std::string& a_temporaryPath);
 std::string OsChooseTemporaryPath(const std::string& a_folder, const std::string& a_prefix);
 // Restores the old version of a_folder if a program was killed while it replaced this folder. Does
 // nothing if a_folder exists.
-void OsRestoreFolderAfterCrash(const std::string& a_folder);
+void OsUndoInterruptedFolderReplacement(const std::string& a_folder);
 
 // Copies a file. If the destination exists, its content isn't changed until the copy is complete.
 EOSSTS OsCopyFileAtomically(const std::string& a_source, const std::string& a_destination);
@@ -79,6 +79,6 @@ EOSSTS OsWriteFileAtomically(const std::string& a_path, std::string_view a_conte
                              bool a_overwrite = true);
 // Like OsWriteFileAtomically, but doesn't wait until the content is on the disk. Use this function
 // for files that aren't needed after a crash of the system, such as replies. If a_content is
-// shorter than a_minSize, the rest of the file is filled with zeros.
+// shorter than a_paddedSize, the rest of the file is filled with zeros.
 EOSSTS OsWriteFileAtomicallyUnsynced(const std::string& a_path, std::string_view a_content,
-                                     size_t a_minSize = 0);
+                                     size_t a_paddedSize = 0);

@@ -81,7 +81,7 @@ try {
         OS_LOG_ERROR("a_szDirectory is NULL...");
         return OS_STS_FAILED;
     }
-    if (OsHasUntrustedLink(a_folder)) {
+    if (OsHasUntrustedSymlink(a_folder)) {
         return OS_STS_ACCESSDENIED;
     }
     if (OsPathExists(a_folder)) {

@@ -118,7 +118,7 @@ EOSSTS OsReadFileAndOwner(const std::string& a_path, int a_lockTimeoutMs, std::s
     size_t count = 0;
     EOSSTS status = OsOpenAndLockFile(&file, a_path.c_str(), OS_FILEOPEN_EXISTING,
                                       OS_FILEACCESS_READ, OS_LOGFLAG_DEBUG, a_lockTimeoutMs);
-    status = status == OS_STS_SUCCESS ? file.GetOwnerIfTrusted(a_owner) : status;
+    status = status == OS_STS_SUCCESS ? file.GetOwnerUnlessOthersCanWrite(a_owner) : status;
     status = status == OS_STS_SUCCESS ? file.Size(&bytes) : status;
     if (status == OS_STS_SUCCESS) {
         a_text->resize(bytes);
@@ -137,7 +137,7 @@ try {
         return OS_STS_FAILED;
     }
     const size_t length = a_length == 0 ? std::strlen(a_text) : a_length;
-    if (OsIsButtonsFile(a_name)) {
+    if (OsIsScannerButtonsFile(a_name)) {
         return ReplaceFile(a_name, a_text, length);
     }
     const EOSLOGFLAG flag = a_quiet ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR;
@@ -147,7 +147,7 @@ try {
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    const bool isWritten = file.Truncate() &&
+    const bool isWritten = file.TruncateToZero() &&
                            file.Write(a_text, length, nullptr) == OS_STS_SUCCESS &&
                            (!a_flush || file.Flush() == OS_STS_SUCCESS);
     if (file.Close() != OS_STS_SUCCESS || !isWritten) {
@@ -177,7 +177,7 @@ bool OsCopyFileContent(int a_sourceFd, int a_destinationFd)
     if (!buffer.Alloc(piece, OS_SOURCE, __LINE__) || fstat(a_sourceFd, &from) != 0 ||
         fstat(a_destinationFd, &to) != 0 || S_ISDIR(from.st_mode) ||
         (from.st_dev == to.st_dev && from.st_ino == to.st_ino) ||
-        !OsTruncateFile(a_destinationFd)) {
+        !OsTruncateFileToZero(a_destinationFd)) {
         return false;
     }
     size_t got = 0;

@@ -21,7 +21,7 @@ bool OsReadAll(int a_fd, void* a_buffer, size_t a_count, size_t* a_read)
     return true;
 }
 
-bool OsTruncateFile(int a_fd)
+bool OsTruncateFileToZero(int a_fd)
 {
     struct stat state;
     return fstat(a_fd, &state) == 0 && (state.st_size == 0 || ftruncate(a_fd, 0) == 0);

@@ -58,7 +58,7 @@ bool OsFileWatch::StartWatching()
 {
     m_inotify.Reset(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
     m_stopEvent.Reset(eventfd(0, EFD_CLOEXEC));
-    if (!m_inotify || !m_stopEvent || !RegisterForEvents()) {
+    if (!m_inotify || !m_stopEvent || !AddInotifyWatches()) {
         OS_LOG_ERROR("monitor>>> inotify failed...%d <%s>", errno, m_folder.c_str());
         return false;
     }
@@ -68,7 +68,7 @@ bool OsFileWatch::StartWatching()
 
 // Registers the watched folder or file for events. Must be called again after a change, because the
 // folder or file may have been replaced. Returns false if the folder or file can't be watched.
-bool OsFileWatch::RegisterForEvents()
+bool OsFileWatch::AddInotifyWatches()
 {
     constexpr uint32_t mask = IN_MODIFY | IN_CLOSE_WRITE | IN_DELETE_SELF | IN_MOVE_SELF;
     constexpr uint32_t folderMask =
@@ -114,7 +114,7 @@ OsFileWatch::Event OsFileWatch::WaitForChange()
             continue;
         }
         due = never;
-        if (!RegisterForEvents()) {
+        if (!AddInotifyWatches()) {
             OS_LOG_ERROR("monitor>>> _wstat failed...<%s>", (m_folder + m_file).c_str());
             return Event::FAILED;
         }
@@ -219,7 +219,7 @@ bool OsFileWatch::HaveFilesChanged()
     }
     bool hasChanged = false;
     std::vector<OsFolderEntry> entries;
-    std::ignore = OsListFolder(m_folder, &entries); // RegisterForEvents reports a missing folder
+    std::ignore = OsListFolder(m_folder, &entries); // AddInotifyWatches reports a missing folder
     for (const OsFolderEntry& entry : entries) {
         hasChanged =
             (IsWatchedFile(entry.name) && HasFileChanged(m_folder + entry.name)) || hasChanged;
@@ -269,7 +269,7 @@ bool OsFileWatch::Compare(OsFileSnapshot** a_list)
     return (a_list == nullptr || CreateSnapshotList(a_list)) && hasChanged;
 }
 
-void OsFileWatch::RemoveEntriesOfDeletedFiles()
+void OsFileWatch::RemoveDeletedFilesFromList()
 {
     const OsGuard guard(m_filesLock);
     std::erase_if(

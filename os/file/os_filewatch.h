@@ -56,7 +56,7 @@ public:
     // *a_list receives a new one.
     bool Compare(OsFileSnapshot** a_list = nullptr);
     // Removes deleted files from the lists that later calls of Compare return.
-    void RemoveEntriesOfDeletedFiles();
+    void RemoveDeletedFilesFromList();
     // Returns true if a folder is watched, and false if a single file is watched.
     bool IsWatchingFolder() const { return m_file.empty(); }
     static void Free(OsFileSnapshot** a_list); // frees a complete list
@@ -73,7 +73,7 @@ private:
     enum class Activity { NONE, CONTINUING, DONE };
 
     bool StartWatching();
-    bool RegisterForEvents();
+    bool AddInotifyWatches();
     Activity ReadPendingEvents();
     bool IsWatchedFile(std::string_view a_name) const;
     bool HaveFilesChanged() OS_REQUIRES(m_filesLock);

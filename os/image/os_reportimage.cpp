@@ -79,7 +79,7 @@ EOSSTS OsReportImage::Parse(const char* a_text)
 
     if (compression == OS_IMAGECOMPRESSION_NONE && height > 0) {
         if (s_unitsPerInch % resolution != 0) {
-            CorrectRoundedSize();
+            CorrectSizeToMatchBytes();
         }
         const uint64_t row = GetUnpaddedRowBytes();
         if (row == 0) {
@@ -97,7 +97,7 @@ EOSSTS OsReportImage::Parse(const char* a_text)
 // The lengths in <reportimage> are rounded to 1/1200 inch. At some resolutions, this results in a
 // wrong number of rows or columns, which would slant the image. So the function tries the
 // neighboring sizes until one matches the number of bytes.
-void OsReportImage::CorrectRoundedSize()
+void OsReportImage::CorrectSizeToMatchBytes()
 {
     const uint32_t toldWidth = width;
     const uint32_t toldHeight = height;

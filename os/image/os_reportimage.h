@@ -39,5 +39,5 @@ struct OsReportImage {
 private:
     // Corrects `width` and `height` of an uncompressed image if they are wrong by one pixel, so
     // that they match `bytes`.
-    void CorrectRoundedSize();
+    void CorrectSizeToMatchBytes();
 };

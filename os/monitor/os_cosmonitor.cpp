@@ -90,7 +90,7 @@ OsPtr<COsDeviceList> COsMonitor::GetDeviceSnapshot(bool a_onlyConnected, EOSUSBW
 static void UpdateStaticAddresses(std::vector<OsUsbFind>* a_devices)
 {
     std::vector<OsUsbFind> chosen;
-    std::ignore = OsAppendDevicesFromXml(OsReadModelFilter().c_str(),
+    std::ignore = OsAppendDevicesFromXml(OsReadFilterOfOwnModel().c_str(),
                                          &chosen); // after a failure, chosen is empty
     for (const OsUsbFind& choice : chosen) {
         if (choice.eosusbwire != OS_USBWIRE_STATICIP || *choice.ipdns == '\0') {
@@ -120,7 +120,7 @@ OsPtr<COsDeviceList> COsMonitor::MonitorGetSnapshot(bool a_isFromFiles, bool a_o
     if (!IsServiceRunning()) {
         return nullptr;
     }
-    const std::string file = OsServiceFilePath("lists", isUsb ? "usb.list" : "net.list");
+    const std::string file = OsScannerServiceFilePath("lists", isUsb ? "usb.list" : "net.list");
     std::string text;
     if (const EOSSTS status = OsReadTextFile(file, timeout, &text); status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> OsFileReadFile failed...<%s> %d", file.c_str(), status);

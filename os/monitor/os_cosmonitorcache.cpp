@@ -110,7 +110,7 @@ int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
 {
     constexpr int noButtons = 10'000; // milliseconds to wait if there is no .buttons file
     constexpr int blocked = 1000;     // milliseconds to wait if another model is being set up
-    if (!*a_hasButtons && !OsIsSetupWizardRunning()) {
+    if (!*a_hasButtons && !OsIsScannerSetupRunning()) {
         return noButtons;
     }
     const OsMonitorButtons::Result result = m_buttons.InitializeButtonMonitoring();

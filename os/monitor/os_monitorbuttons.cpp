@@ -52,7 +52,7 @@ OsMonitorDevice::OsMonitorDevice(const std::string& a_deviceXml)
     }
 }
 
-bool OsIsSetupWizardRunning()
+bool OsIsScannerSetupRunning()
 {
     constexpr int wizard = 1;
     return OsIsInstallerRunning(wizard, nullptr);
@@ -98,8 +98,9 @@ OsMonitorButtons::OpenResult OsMonitorButtons::Open()
     if (folder.empty() || (folder == "tav_orlenet" && isInNetwork)) {
         return {false}; // tav_orlenet scanners in the network report buttons through their web API
     }
-    if (OsIsSetupWizardRunning()) {
-        const bool isPairing = OsPathExists(OsServiceFilePath("filters", folder + ".pifilterset"));
+    if (OsIsScannerSetupRunning()) {
+        const bool isPairing =
+            OsPathExists(OsScannerServiceFilePath("filters", folder + ".pifilterset"));
         OS_LOG_DEBUG(isPairing
                          ? "usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: .filterset "
                            "detected while setupwizard is running...<%s>"
@@ -167,7 +168,7 @@ OsMonitorButtons::OpenDeviceWithEventLibrary(const std::string& a_libraryPath)
     if (!SendCommand(s_initialize, "monitorbegin", devices)) {
         return {false};
     }
-    if (GetUser().isLoggedIn) {
+    if (GetLoggedInUser().isLoggedIn) {
         ReportUserToLibrary();
     }
     return {true};
@@ -187,14 +188,14 @@ static std::string ChooseLanguage(const std::string& a_reply)
 
 static std::string CreateEventLine(const std::string& a_members)
 {
-    return "{" + OsJsonCreateMember("timestamp", std::to_string(COsTime::GetTimeStamp())) + "," +
-           a_members + "}";
+    return "{" + OsJsonCreateStringMember("timestamp", std::to_string(COsTime::GetTimeStamp())) +
+           "," + a_members + "}";
 }
 
 static void WriteEvent(const std::string& a_model, const std::string& a_line)
 {
     // OsReplaceTextFile logs failures.
-    std::ignore = OsReplaceTextFile(OsServiceFilePath("lists", a_model + ".events"), a_line);
+    std::ignore = OsReplaceTextFile(OsScannerServiceFilePath("lists", a_model + ".events"), a_line);
 }
 
 OsMonitorButtons::OpenResult OsMonitorButtons::OpenDevice(const std::string& a_libraryPath)
@@ -231,9 +232,9 @@ OsMonitorButtons::OpenResult OsMonitorButtons::OpenDevice(const std::string& a_l
                  "successful...");
     if (OsPathExists(OsButtonFilePath(m_device.folder))) {
         WriteEvent(m_device.folder,
-                   CreateEventLine(OsJsonCreateMember("username", GetUser().name) + "," +
-                                   OsJsonCreateMember("EventSeqNum", "skip") + "," +
-                                   OsJsonCreateMember("Event", "monitoring")));
+                   CreateEventLine(OsJsonCreateStringMember("username", GetLoggedInUser().name) +
+                                   "," + OsJsonCreateStringMember("EventSeqNum", "skip") + "," +
+                                   OsJsonCreateStringMember("Event", "monitoring")));
     }
     return {true};
 }
@@ -264,7 +265,7 @@ void OsMonitorButtons::BeginSession(const std::string& a_language)
     m_shownButtonsXml.clear(); // the panel may have lost its buttons while the scanner was off
     // If this fails, the buttons still work, but the panel doesn't show changes of the file.
     std::ignore = m_buttonFileWatch.MonitorStart("COsMonitorCache::UpdateOcp(*.buttons)",
-                                                 OsServiceFilePath("filters", "").c_str(),
+                                                 OsScannerServiceFilePath("filters", "").c_str(),
                                                  "*.buttons", UpdateOcpLaunchpad, this);
     if (SendCommand(s_initialize, "registercallback",
                     Callback("buttonevent", ButtonEventLaunchpad, this))) {
@@ -307,7 +308,7 @@ void OsMonitorButtons::MonitorUserChanged(const OsMonitorUser& a_user)
     ReportUserToLibrary();
 }
 
-OsMonitorUser OsMonitorButtons::GetUser()
+OsMonitorUser OsMonitorButtons::GetLoggedInUser()
 {
     const OsGuard guard(m_userLock);
     return m_user;
@@ -319,9 +320,9 @@ void OsMonitorButtons::ReportUserToLibrary()
 {
     OsMonitorUser user;
     do {
-        user = GetUser();
+        user = GetLoggedInUser();
         const std::string isLoggedIn = user.isLoggedIn ? "true" : "false";
-        std::ignore = OsReplaceTextFile(OsServiceFilePath("lists", "user.list"),
+        std::ignore = OsReplaceTextFile(OsScannerServiceFilePath("lists", "user.list"),
                                         isLoggedIn + "\n" + user.sessionId + "\n" + user.name);
         if (m_needsUserChanges) {
             std::ignore =
@@ -330,7 +331,7 @@ void OsMonitorButtons::ReportUserToLibrary()
                                 OsXmlCreateElement("sessionid", user.sessionId) + "\n\t\t" +
                                 OsXmlCreateElement("username", user.name, true) + "\n");
         }
-    } while (user != GetUser());
+    } while (user != GetLoggedInUser());
 }
 
 // ---- The panel
@@ -413,7 +414,7 @@ static void ReplaceButtonFile(const std::string& a_file, const std::string& a_be
 // isn't possible now. If a_locksScanner is true, locks the scanner for the change.
 bool OsMonitorButtons::UpdateOcp(bool a_locksScanner)
 {
-    if (OsIsSetupWizardRunning()) {
+    if (OsIsScannerSetupRunning()) {
         return false;
     }
     const std::string file = OsButtonFilePath(m_device.folder);
@@ -438,7 +439,7 @@ bool OsMonitorButtons::UpdateOcp(bool a_locksScanner)
         return true;
     }
     const std::string before = buttons;
-    const bool isUsable = OsClearInvalidButtons(&buttons);
+    const bool isUsable = OsClearButtonsWithMissingFiles(&buttons);
     // Only root and the owner of the .buttons file can tell that a program is missing. Other users
     // may not have the right to see the program.
     const bool seesAll = geteuid() == 0 || geteuid() == owner;
@@ -469,7 +470,7 @@ void OsMonitorButtons::ConnectionChangeLaunchpad(void* a_text, void* /*a_record*
 {
     const char* const text = static_cast<const char*>(a_text);
     auto* const buttons =
-        static_cast<OsMonitorButtons*>(OsXmlGetCallbackObject(text, "connectionchange"));
+        static_cast<OsMonitorButtons*>(OsXmlGetObjectFromCallbackXml(text, "connectionchange"));
     if (buttons != nullptr && std::strstr(text, "<deviceonline>false</deviceonline>") != nullptr) {
         buttons->m_thread.SetEvent(1);
     }
@@ -479,34 +480,35 @@ void OsMonitorButtons::ButtonEventLaunchpad(void* a_text, void* a_record)
 {
     const char* const text = static_cast<const char*>(a_text);
     if (auto* const buttons =
-            static_cast<OsMonitorButtons*>(OsXmlGetCallbackObject(text, "buttonevent"))) {
+            static_cast<OsMonitorButtons*>(OsXmlGetObjectFromCallbackXml(text, "buttonevent"))) {
         buttons->ButtonEvent(text, static_cast<const OsUsbFind*>(a_record));
     }
 }
 
 void OsMonitorButtons::ButtonEvent(const std::string& a_event, const OsUsbFind* a_record)
 {
-    const std::string button = OsFindButtonXmlForEvent(m_device.folder, a_event);
+    const std::string button = OsFindButtonXmlInFile(m_device.folder, a_event);
     if (button.empty()) {
         return;
     }
     const auto path = [&](const char* a_name) {
         std::string text = OsXmlReadElement(button, a_name);
         std::replace(text.begin(), text.end(), '\\', '/');
-        return OsJsonCreateMember(a_name, text);
+        return OsJsonCreateStringMember(a_name, text);
     };
     std::string source = OsXmlReadElement(button, "papersource");
     std::transform(source.begin(), source.end(), source.begin(), ::toupper);
     const std::string number = OsXmlReadElement(button, "buttonnumber");
     const std::string line = CreateEventLine(
-        OsJsonCreateMember("username", GetUser().name) + "," + path("owner") + "," +
-        path("program") + "," + OsJsonCreateMember("PCID", OsComputerId()) + "," +
-        OsJsonCreateMember("Source", source) + "," + OsJsonCreateMember("Event", number) + "," +
-        OsJsonCreateMember("EventSeqNum", std::to_string(++m_eventCount)));
+        OsJsonCreateStringMember("username", GetLoggedInUser().name) + "," + path("owner") + "," +
+        path("program") + "," + OsJsonCreateStringMember("PCID", OsComputerId()) + "," +
+        OsJsonCreateStringMember("Source", source) + "," +
+        OsJsonCreateStringMember("Event", number) + "," +
+        OsJsonCreateStringMember("EventSeqNum", std::to_string(++m_eventCount)));
     if (a_record != nullptr && OsIsSafeFileName(a_record->folder)) {
         WriteEvent(a_record->folder, line);
     }
-    if (m_runsPrograms && OsIsScannerService()) {
+    if (m_runsPrograms && OsIsRunningInScannerService()) {
         std::ignore =
             OsStartButtonProgramOnce(OsButtonFilePath(m_device.folder), std::atoi(number.c_str()),
                                      line); // logs failures

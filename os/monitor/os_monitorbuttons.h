@@ -19,7 +19,7 @@ struct OsMonitorDevice {
     std::string folder; // name of the model's folder; empty if the element contains no valid name
 };
 
-bool OsIsSetupWizardRunning(); // true while a user sets up a scanner
+bool OsIsScannerSetupRunning(); // true while a user sets up a scanner
 
 // Reports pressed buttons to clients, and starts the programs that users have assigned to them.
 // Also shows these buttons on the scanner's panel.
@@ -69,7 +69,7 @@ private:
     bool SendCommand(const char* a_operation, const char* a_command,
                      const std::string& a_argumentsXml = {}, std::string* a_reply = nullptr);
 
-    OsMonitorUser GetUser();
+    OsMonitorUser GetLoggedInUser();
     void ReportUserToLibrary();
     static EOSSTS UpdateOcpLaunchpad(void* a_file);
     bool UpdateOcp(bool a_locksScanner);

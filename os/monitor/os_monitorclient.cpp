@@ -33,7 +33,7 @@ void OsMonitorClient::SetConnectionCallback(EOSSTS (*a_callback)(void*), void* a
 // sets up scanners or removes the software. The client should then end.
 void OsMonitorClient::ReportRunningInstaller()
 {
-    if (m_isInstallerReported || OsPathExists(OsServiceFilePath("lists", "online"))) {
+    if (m_isInstallerReported || OsPathExists(OsScannerServiceFilePath("lists", "online"))) {
         return;
     }
     enum : int { INSTALLER = 1, UNINSTALLER = 2 };
@@ -54,7 +54,8 @@ static std::optional<std::string> ReadUserName()
 {
     constexpr int timeout = 5000; // milliseconds
     std::string text;
-    if (OsReadTextFile(OsServiceFilePath("lists", "user.list"), timeout, &text) != OS_STS_SUCCESS) {
+    if (OsReadTextFile(OsScannerServiceFilePath("lists", "user.list"), timeout, &text) !=
+        OS_STS_SUCCESS) {
         return {};
     }
     const size_t second = text.find('\n');
@@ -95,8 +96,8 @@ static std::string CreatePanelImageElements()
     std::string text;
     COsJson inquiry;
     uint64_t position = 0;
-    const bool isKnown = OsReadTextFile(OsServiceFilePath("filters", model + ".inquiry"), timeout,
-                                        &text) == OS_STS_SUCCESS &&
+    const bool isKnown = OsReadTextFile(OsScannerServiceFilePath("filters", model + ".inquiry"),
+                                        timeout, &text) == OS_STS_SUCCESS &&
                          inquiry.Load(text.c_str(), &position);
     const auto value = [&](const char* a_path, const char* a_fallback) {
         const std::string found = isKnown ? OsJsonText(inquiry, a_path) : "";
@@ -118,7 +119,7 @@ void OsMonitorClient::OnConnected(const OsUsbFind& a_device)
         a_device.eosusbwire != OS_USBWIRE_USB && OsIsOwnedByOtherComputer(a_device);
     if (!m_isOwnedByOtherComputer) {
         SendEvent("connected", CreatePanelImageElements() + "<device>" + text + "</device>");
-        ReportConnectionChange(OS_USBCONNECTION_CONNECTED);
+        CallConnectionChangeCallback(OS_USBCONNECTION_CONNECTED);
     }
 }
 
@@ -127,7 +128,7 @@ void OsMonitorClient::OnDisconnected(const OsUsbFind& a_device)
     const std::string text = CreateDeviceElement(a_device);
     if (!text.empty() && !m_isOwnedByOtherComputer) {
         SendEvent("disconnected", "<device>" + text + "</device>");
-        ReportConnectionChange(OS_USBCONNECTION_DISCONNECTED);
+        CallConnectionChangeCallback(OS_USBCONNECTION_DISCONNECTED);
     }
 }
 
@@ -138,7 +139,7 @@ void OsMonitorClient::SendEvent(const std::string& a_event, const std::string& a
                            a_elements + "</callback>");
 }
 
-void OsMonitorClient::ReportConnectionChange(EOSUSBCONNECTION a_connection)
+void OsMonitorClient::CallConnectionChangeCallback(EOSUSBCONNECTION a_connection)
 {
     OsUsbCallback record = {};
     record.size = sizeof record;
@@ -178,7 +179,7 @@ void OsMonitorClient::OnEvent(const std::string& a_text)
         return;
     }
     // If the list can't be read, it is treated as empty.
-    std::ignore = OsReadTextFile(OsClientFilePath(".pnp.list"), timeout, &list);
+    std::ignore = OsReadTextFile(OsFilePathForClients(".pnp.list"), timeout, &list);
     if (list.size() <= emptyList) {
         OS_LOG_ERROR("event>>> discarded (empty pnp.list file)");
         return;

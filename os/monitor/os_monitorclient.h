@@ -24,7 +24,7 @@ private:
     void ReportRunningInstaller();
     void ReportMonitoringOnce();
     void SendEvent(const std::string& a_event, const std::string& a_elements = {});
-    void ReportConnectionChange(EOSUSBCONNECTION a_connection);
+    void CallConnectionChangeCallback(EOSUSBCONNECTION a_connection);
 
     OsMutex m_lock;
     EOSSTS (*m_callback)(void*) OS_GUARDED_BY(m_lock) = nullptr;

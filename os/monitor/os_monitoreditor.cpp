@@ -11,16 +11,16 @@
 OsMonitorEditor::OsMonitorEditor(const char* a_filter) : COsMonitor(OS_USBMONITORMODE_FILTER)
 {
     OsRestoreFilterAfterCrash(
-        OsServiceFilePath("filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL)));
+        OsScannerServiceFilePath("filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL)));
     if (m_supportedDevices.Load(true) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> Load failed...");
     } else if (a_filter == nullptr) {
         OS_LOG_ERROR("usbpnp>>> NULL filter, was this on purpose?");
-    } else if (!OsAddChosenDevices(m_chosenDevices, a_filter)) {
+    } else if (!OsAddToChosenDevices(m_chosenDevices, a_filter)) {
         OS_LOG_ERROR("usbpnp>>> FilterAdd failed...");
     } else {
         const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-        const std::string file = OsServiceFilePath("filters", model + ".net");
+        const std::string file = OsScannerServiceFilePath("filters", model + ".net");
         OsDeleteFile(file);
     }
 }
@@ -32,7 +32,8 @@ std::optional<std::string> OsMonitorEditor::NicsGet()
         return {};
     }
     std::string text;
-    const EOSSTS status = OsReadTextFile(OsServiceFilePath("lists", "nic.list"), timeout, &text);
+    const EOSSTS status =
+        OsReadTextFile(OsScannerServiceFilePath("lists", "nic.list"), timeout, &text);
     return status == OS_STS_SUCCESS ? text : "<niclist>\n</niclist>";
 }
 

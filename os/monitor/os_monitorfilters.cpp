@@ -20,12 +20,12 @@ static constexpr const char* s_filter = ".filter";
 
 std::string OsFilterFolderPath()
 {
-    std::string folder = OsServiceFilePath("filters", "");
+    std::string folder = OsScannerServiceFilePath("filters", "");
     folder.pop_back(); // removes the trailing slash
     return *OsStrOrDefault(getenv("TAV_MONITORFOLDER")) == '\0' ? folder : "";
 }
 
-bool OsAddChosenDevices(COsDeviceList& a_chosenDevices, const std::string& a_deviceListXml)
+bool OsAddToChosenDevices(COsDeviceList& a_chosenDevices, const std::string& a_deviceListXml)
 {
     std::vector<OsUsbFind> devices;
     if (OsAppendDevicesFromXml(a_deviceListXml.c_str(), &devices) != OS_STS_SUCCESS) {
@@ -52,7 +52,7 @@ std::set<std::string> OsGetChosenModelFolders(COsDeviceList& a_chosenDevices)
     return models;
 }
 
-void OsRemoveChosenDevices(COsDeviceList& a_chosenDevices, const char* a_deviceListXml)
+void OsRemoveFromChosenDevices(COsDeviceList& a_chosenDevices, const char* a_deviceListXml)
 {
     OS_LOG_DEBUG("usbpnp>>> FilterRemove: <%s>",
                  a_deviceListXml == nullptr ? "*whole list*" : a_deviceListXml);
@@ -66,7 +66,7 @@ void OsRemoveChosenDevices(COsDeviceList& a_chosenDevices, const char* a_deviceL
     }
 }
 
-std::string OsReadModelFilter()
+std::string OsReadFilterOfOwnModel()
 {
     const std::string folder = OsFilterFolderPath();
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
@@ -249,14 +249,14 @@ static bool LoadFilter(COsDeviceList& a_chosen, const fs::path& a_folder,
         return false;
     }
     OsServicesSetArguments(nullptr, model.c_str(), nullptr, nullptr, nullptr, false, false);
-    std::ignore = OsReplaceTextFile(OsServiceFilePath("lists", model + ".pnp.list"), "");
+    std::ignore = OsReplaceTextFile(OsScannerServiceFilePath("lists", model + ".pnp.list"), "");
     std::string filter;
     if (OsReadTextFile(a_file.path, s_timeout, &filter) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> COsMonitor::FilterLoad: OsFileReadFile failed: <%s>",
                      a_file.path.c_str());
         return false;
     }
-    if (!OsAddChosenDevices(a_chosen, filter)) {
+    if (!OsAddToChosenDevices(a_chosen, filter)) {
         return false;
     }
     OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: filter added: <%s> <%s>", a_file.path.c_str(),
@@ -269,7 +269,7 @@ bool OsLoadFilters(COsDeviceList& a_chosenDevices, bool a_ignoresFilters,
 {
     constexpr int anyInstaller = 3;
     const std::string folder = OsFilterFolderPath();
-    OsRemoveChosenDevices(a_chosenDevices, nullptr);
+    OsRemoveFromChosenDevices(a_chosenDevices, nullptr);
     std::ignore = COsDeviceList::UpdateFile("*.pnp.list", nullptr); // deletes old lists
     bool hasFilter = false;
     if (!folder.empty()) {

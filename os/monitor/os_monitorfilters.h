@@ -13,10 +13,10 @@
 std::string OsFilterFolderPath();
 
 // Adds the scanners of a <devicelist> to a_chosenDevices. Returns false if the list can't be read.
-bool OsAddChosenDevices(COsDeviceList& a_chosenDevices, const std::string& a_deviceListXml);
+bool OsAddToChosenDevices(COsDeviceList& a_chosenDevices, const std::string& a_deviceListXml);
 // Removes the scanners of a <devicelist> from a_chosenDevices. If a_deviceListXml is null, removes
 // all scanners.
-void OsRemoveChosenDevices(COsDeviceList& a_chosenDevices, const char* a_deviceListXml);
+void OsRemoveFromChosenDevices(COsDeviceList& a_chosenDevices, const char* a_deviceListXml);
 // Returns the folder names of the models to which the scanners in a_chosenDevices belong.
 std::set<std::string> OsGetChosenModelFolders(COsDeviceList& a_chosenDevices);
 // Reads the filters of all models into a_chosenDevices, and deletes the filters of models that the
@@ -37,7 +37,7 @@ bool OsLoadFilters(COsDeviceList& a_chosenDevices, bool a_ignoresFilters,
 // ".filter".
 void OsRestoreFilterAfterCrash(const std::string& a_pathWithoutExtension);
 // Returns the filter of this library's own model, or an empty string if there is none.
-std::string OsReadModelFilter();
+std::string OsReadFilterOfOwnModel();
 
 // A change of the filter, for OsChangeFilter.
 struct OsFilterChange {
@@ -56,15 +56,15 @@ struct OsFilterChange {
 };
 // Changes the filter of this library's own model. The first line that applies selects the change:
 // - a_change.deviceListXml and a_change.pairingId are empty: deletes the filter.
-// - a_foundDevicesXml is null: replaces the filter with a_change.deviceListXml.
+// - a_addedScannersXml is null: replaces the filter with a_change.deviceListXml.
 // - a_change.pairingId isn't empty: sets up the network scanner that it specifies.
 // - Otherwise: sets up a USB scanner. The content of a_change.deviceListXml isn't used.
 //
 // Normally waits until the scanner service has applied the change. If a scanner was set up,
-// *a_foundDevicesXml receives its <devicelist>. a_supportedDevices contains the devices of all
+// *a_addedScannersXml receives its <devicelist>. a_supportedDevices contains the devices of all
 // installed models.
 //
 // Returns OS_STS_BUSY if the scanner is in use, or if another program is setting up a scanner.
 // Returns OS_STS_NOTOWNER if the scanner serves another computer.
 EOSSTS OsChangeFilter(COsDeviceList& a_supportedDevices, const OsFilterChange& a_change,
-                      std::string* a_foundDevicesXml = nullptr);
+                      std::string* a_addedScannersXml = nullptr);

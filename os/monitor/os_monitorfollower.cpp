@@ -6,7 +6,7 @@ bool OsClientMonitor::MonitorStart()
 {
     MonitorStop();
     m_notifier.Open();
-    if (OsIsScannerService()) {
+    if (OsIsRunningInScannerService()) {
         m_programs.MonitorStart();
     }
     const bool isStarted = StartListWatch();

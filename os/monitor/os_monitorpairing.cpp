@@ -64,9 +64,9 @@ private:
     const std::string m_model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     const std::string m_filterPath = OsFilterFolderPath() + "/" + m_model + ".filter";
     // The device list that the scanner service writes for clients.
-    const std::string m_serviceListPath = OsClientFilePath(".pnp.list");
+    const std::string m_serviceListPath = OsFilePathForClients(".pnp.list");
     // The path of the files below, without extension.
-    const std::string m_basePath = OsServiceFilePath("filters", m_model);
+    const std::string m_basePath = OsScannerServiceFilePath("filters", m_model);
     // The lock file, which a program keeps locked while it sets up a scanner. If the program is
     // killed, the system releases the lock.
     const std::string m_setupLockPath = m_basePath + s_lockExtension;
@@ -195,7 +195,7 @@ void ScannerSetup::StorePanelDisplay()
                      text.c_str(), image.c_str());
         return;
     }
-    const std::string file = OsServiceFilePath("filters", user);
+    const std::string file = OsScannerServiceFilePath("filters", user);
     if (OsCopyFileAtomically(image, file + ".displayimage") != OS_STS_SUCCESS) {
         OS_LOG_ERROR("event>>> COsMonitor::FilterSet: Error copying displayimage...<%s> <%s>",
                      image.c_str(), file.c_str());
@@ -501,12 +501,12 @@ void OsRestoreFilterAfterCrash(const std::string& a_pathWithoutExtension)
 }
 
 EOSSTS OsChangeFilter(COsDeviceList& a_supportedDevices, const OsFilterChange& a_change,
-                      std::string* a_foundDevicesXml)
+                      std::string* a_addedScannersXml)
 {
     if (OsFilterFolderPath().empty()) {
         return OS_STS_FAILED;
     }
-    const EOSSTS status = ScannerSetup(a_supportedDevices, a_change).Run(a_foundDevicesXml);
+    const EOSSTS status = ScannerSetup(a_supportedDevices, a_change).Run(a_addedScannersXml);
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: exit...%d", status);
     return status;
 }

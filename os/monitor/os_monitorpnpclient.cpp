@@ -65,7 +65,7 @@ void OsMonitorPnpClient::HandleButton(const std::string& a_entry)
     const std::string number = OsXmlReadElement(a_entry, "buttonnumber");
     SendEvent("button", "\t" + OsXmlCreateElement("button", number) + "\n");
     const std::string model = OsXmlReadElement(a_entry, "folder");
-    if (m_runsButtonPrograms && OsIsScannerService() && OsIsSafeFileName(model)) {
+    if (m_runsButtonPrograms && OsIsRunningInScannerService() && OsIsSafeFileName(model)) {
         std::ignore =
             OsStartButtonProgramOnce(OsButtonFilePath(model), std::atoi(number.c_str()),
                                      OsXmlReadElement(a_entry, "events")); // logs failures

@@ -13,7 +13,7 @@
 void OsButtonPrograms::MonitorStart()
 {
     std::ignore = m_eventWatch.MonitorStart(
-        "events", OsServiceFilePath("lists", "").c_str(), "*.events",
+        "events", OsScannerServiceFilePath("lists", "").c_str(), "*.events",
         OsFileMonitorCallback<&OsButtonPrograms::StartProgramsForNewEvents>,
         this); // logs failures
     StartProgramsForNewEvents();
@@ -33,7 +33,8 @@ void OsButtonPrograms::StartProgramsForNewEvents()
 {
     constexpr int timeout = 3000; // milliseconds
     OsFileInfo file;
-    EOSSTS status = COsFile::FindFirst(OsServiceFilePath("lists", "*.events").c_str(), &file);
+    EOSSTS status =
+        COsFile::FindFirst(OsScannerServiceFilePath("lists", "*.events").c_str(), &file);
     for (; status == OS_STS_SUCCESS; status = COsFile::FindNext(&file)) {
         std::string text;
         COsJson event;

@@ -38,7 +38,7 @@ OsMonitorService::OsMonitorService(bool a_ignoresFilters, std::string* a_statusR
         return;
     }
     m_isUsedByModels = true;
-    m_searches = RemoveUnusedSearches(OsGetConfiguredMonitorMask(), m_chosenDevices);
+    m_searches = RemoveUnusedSearches(OsGetScannerKindsToMonitor(), m_chosenDevices);
     OS_LOG_DEBUG("usbpnp>>> monitoring for 0x%x...", m_searches);
     g_osScannerSearches = m_searches;
     if ((m_searches & OS_MONITORMASK_DNS) != 0) {
@@ -51,7 +51,7 @@ OsMonitorService::OsMonitorService(bool a_ignoresFilters, std::string* a_statusR
 bool OsMonitorService::LockDeviceLists()
 {
     constexpr int timeout = 3000; // milliseconds
-    if (m_listLock.Open(OsServiceFilePath("", "lists.lock").c_str(), OS_FILEOPEN_ALWAYS,
+    if (m_listLock.Open(OsScannerServiceFilePath("", "lists.lock").c_str(), OS_FILEOPEN_ALWAYS,
                         OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
         return false;
     }

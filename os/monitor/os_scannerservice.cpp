@@ -34,8 +34,8 @@ bool ServiceDecision::IsModelSupported()
     const std::string library =
         OsDeviceLibraryPath(std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
                             COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL));
-    return OsIsScannerService() || COsDeviceList::IsVuScannerServiceSupported(
-                                       library.c_str(), nullptr, nullptr, &isNotExcluded);
+    return OsIsRunningInScannerService() || COsDeviceList::IsVuScannerServiceSupported(
+                                                library.c_str(), nullptr, nullptr, &isNotExcluded);
 }
 
 ServiceDecision::ServiceDecision()
@@ -62,11 +62,11 @@ ServiceDecision::ServiceDecision()
 
 } // namespace
 
-bool OsUsesScannerService(bool* a_isModelSupported)
+bool OsUsesScannerService(bool* a_canModelUseService)
 {
     static const ServiceDecision s_decision;
-    if (a_isModelSupported != nullptr) {
-        *a_isModelSupported = s_decision.isNotExcluded;
+    if (a_canModelUseService != nullptr) {
+        *a_canModelUseService = s_decision.isNotExcluded;
     }
     return s_decision.isUsed;
 }
@@ -94,7 +94,7 @@ static bool IsUserServiceMissing(EOSSCANNERSERVICE a_state)
     return a_state == OS_SCANNERSERVICE_OFFLINE;
 }
 
-void OsStartScannerServiceForUser()
+void OsStartDesktopScannerService()
 {
     // With OS_SPAWNFLAGS_SERVICE, the program continues to run after this process has ended.
     constexpr unsigned flags = 0x1209 | OS_SPAWNFLAGS_SERVICE;
@@ -116,7 +116,7 @@ void OsStartScannerServiceForUser()
     // The process that gets this lock starts the program, and keeps the lock for a moment.
     // Otherwise another process might not find the program yet and start it again.
     COsFile lock;
-    if (lock.Open(OsServiceFilePath("", "startvus.lock").c_str(), OS_FILEOPEN_ALWAYS,
+    if (lock.Open(OsScannerServiceFilePath("", "startvus.lock").c_str(), OS_FILEOPEN_ALWAYS,
                   OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS ||
         lock.Lock(0, 1, 0, "StartVuscannerserviceDesktop", false, false) != OS_STS_SUCCESS) {
         return;

@@ -10,14 +10,14 @@ enum EOSSCANNERSERVICE : unsigned {
 
 // Returns true if this driver uses the scanner service. This is determined only once per process.
 //
-// *a_isModelSupported receives false if the model doesn't support the scanner service. It always
+// *a_canModelUseService receives false if the model doesn't support the scanner service. It always
 // receives true in the service itself, and if the configuration decides whether the driver uses the
-// service (see GetForceProbe). a_isModelSupported may be null.
-bool OsUsesScannerService(bool* a_isModelSupported = nullptr);
+// service (see GetForceProbe). a_canModelUseService may be null.
+bool OsUsesScannerService(bool* a_canModelUseService = nullptr);
 // Returns whether this driver uses the scanner service, and whether the service is running. If the
 // service is just starting, waits a few seconds for it.
 EOSSCANNERSERVICE OsGetScannerServiceState();
 
 // Starts the part of the scanner service that runs on this user's desktop, if it isn't running.
 // Gives the new process a moment to start, but doesn't check whether it has succeeded.
-void OsStartScannerServiceForUser();
+void OsStartDesktopScannerService();

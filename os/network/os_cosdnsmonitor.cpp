@@ -116,11 +116,11 @@ bool COsDnsMonitor::Listen()
         const EOSSTS status =
             m_browser->SpawnReadLine(line, sizeof line, &length, m_queryIntervalMs);
         if (status == OS_STS_SUCCESS || status == OS_STS_NOROOM) {
-            ProcessAvahiLine({reinterpret_cast<const char*>(line), length});
+            UpdateScannersFromAvahiLine({reinterpret_cast<const char*>(line), length});
         } else if (status == OS_STS_TIMEOUT) {
             for (const std::string& known :
                  ReadProgramOutput(m_browserPath, "-tpr", "_scanner._tcp")) {
-                ProcessAvahiLine(known);
+                UpdateScannersFromAvahiLine(known);
             }
         } else {
             return status != OS_STS_CANCELLED;
@@ -156,7 +156,7 @@ std::vector<std::string> COsDnsMonitor::ReadProgramOutput(const std::string& a_p
 
 // Finds the scanner's IPv4 address if the browser (avahi-browse) hasn't reported it. Even over
 // IPv4, scanners may announce their IPv6 address, which the library can't use.
-bool COsDnsMonitor::ResolveAddressIfMissing(OsUsbFind* a_device)
+bool COsDnsMonitor::EnsureIpv4Address(OsUsbFind* a_device)
 {
     if (OsIsIpv4(a_device->ipv4)) {
         return true;
@@ -173,7 +173,7 @@ bool COsDnsMonitor::ResolveAddressIfMissing(OsUsbFind* a_device)
     return false;
 }
 
-void COsDnsMonitor::ProcessAvahiLine(std::string_view a_line)
+void COsDnsMonitor::UpdateScannersFromAvahiLine(std::string_view a_line)
 {
     OsUsbFind device = {};
     std::string nic;
@@ -182,7 +182,7 @@ void COsDnsMonitor::ProcessAvahiLine(std::string_view a_line)
     }
     if (device.pnp == OS_USBMONITORACTION_REMOVED) {
         Remove(device);
-    } else if (IsInterfaceUsed(nic) && ResolveAddressIfMissing(&device)) {
+    } else if (AreScannersOnInterfaceUsed(nic) && EnsureIpv4Address(&device)) {
         Add(device);
     }
 }
@@ -190,7 +190,7 @@ void COsDnsMonitor::ProcessAvahiLine(std::string_view a_line)
 // Returns true if scanners on this network interface are used. If the interface is unknown, updates
 // the list of interfaces immediately, because the browser (avahi-browse) reports each scanner only
 // once.
-bool COsDnsMonitor::IsInterfaceUsed(const std::string& a_interfaceName)
+bool COsDnsMonitor::AreScannersOnInterfaceUsed(const std::string& a_interfaceName)
 {
     const std::shared_ptr<COsDnsNics> nics = GetNics();
     const unsigned index = if_nametoindex(a_interfaceName.c_str());
@@ -213,8 +213,7 @@ void COsDnsMonitor::Add(OsUsbFind a_device)
     m_cache.DeviceFoundRemoveIfNotFound(m_listener);
 
     const OsUsbFind announced = a_device;
-    if (m_supportedDevices != nullptr &&
-        OsAddDataOfSupportedDevice(m_supportedDevices, &a_device)) {
+    if (m_supportedDevices != nullptr && OsCompleteDeviceFromList(m_supportedDevices, &a_device)) {
         OsStrCopyToField(a_device.devicefriendlyname, announced.devicefriendlyname);
         OsStrCopyToField(a_device.mfg, announced.mfg);
         OsStrCopyToField(a_device.mdl, announced.mdl);

@@ -49,9 +49,9 @@ private:
     bool Listen();
     std::vector<std::string> ReadProgramOutput(const std::string& a_programPath,
                                                const char* a_options, const char* a_argument);
-    bool ResolveAddressIfMissing(OsUsbFind* a_device);
-    void ProcessAvahiLine(std::string_view a_line);
-    bool IsInterfaceUsed(const std::string& a_interfaceName);
+    bool EnsureIpv4Address(OsUsbFind* a_device);
+    void UpdateScannersFromAvahiLine(std::string_view a_line);
+    bool AreScannersOnInterfaceUsed(const std::string& a_interfaceName);
     void Add(OsUsbFind a_device);
     void Remove(const OsUsbFind& a_device);
     void RemoveAllScanners();

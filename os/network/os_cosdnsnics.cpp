@@ -77,7 +77,7 @@ struct COsDnsNics::AddressEntry {
 
 COsDnsNics::COsDnsNics() : m_allowedIndexes(GetConfiguredInterfaceIndexes()) {}
 
-COsDnsNics::AddressEntries COsDnsNics::GetAddressEntries()
+COsDnsNics::AddressEntries COsDnsNics::GetNicAddressEntries()
 {
     const OsGuard guard(m_lock);
     return m_addressEntries;
@@ -130,7 +130,7 @@ bool COsDnsNics::UpdateList(const std::function<void(const SocketInfo&)>& a_remo
 
 bool COsDnsNics::AddAdapter(const SocketInfo& a_nic, bool* a_isAdded)
 {
-    const AddressEntries entries = GetAddressEntries();
+    const AddressEntries entries = GetNicAddressEntries();
     if (std::ranges::any_of(entries, [&](const auto& a_entry) { return a_entry->nic == a_nic; })) {
         return true;
     }
@@ -154,7 +154,7 @@ bool COsDnsNics::AddAdapter(const SocketInfo& a_nic, bool* a_isAdded)
 
 bool COsDnsNics::FindSocketInfo(unsigned a_index, SocketInfo* a_found)
 {
-    for (const auto& entry : GetAddressEntries()) {
+    for (const auto& entry : GetNicAddressEntries()) {
         if (entry->nic.index == a_index) {
             if (a_found != nullptr) {
                 *a_found = entry->nic;
@@ -194,5 +194,5 @@ void COsDnsNics::NicsScanSsid(const char* a_request, const char* a_text)
         return;
     }
     SetCancelReason(OSDNS_CANCEL_SCANSSID);
-    m_monitor.RequestNicListUpdate();
+    m_monitor.RequestNicListFileUpdate();
 }

@@ -62,7 +62,7 @@ public:
 private:
     struct AddressEntry;
     using AddressEntries = std::vector<std::shared_ptr<AddressEntry>>;
-    AddressEntries GetAddressEntries();
+    AddressEntries GetNicAddressEntries();
     void SetCancelReason(EOSDNSCANCEL a_reason);
 
     const std::vector<unsigned> m_allowedIndexes; // indexes of the interfaces to use; empty: all

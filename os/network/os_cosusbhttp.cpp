@@ -86,15 +86,17 @@ EOSSTS COsUsbHttp::GetApiConfigSettings(bool a_isUsb)
     return OsCallImpl(m_impl, &COsUsbHttpImpl::GetSettings, a_isUsb);
 }
 
-EOSSTS COsUsbHttp::PostApiScannerEvent(bool a_withButtons, bool a_evenIfUnchanged)
+EOSSTS COsUsbHttp::PostApiScannerEvent(bool a_sendsButtons, bool a_evenIfUnchanged)
 {
-    return OsCallImpl(m_impl, &COsUsbHttpImpl::RegisterComputer, a_withButtons, a_evenIfUnchanged);
+    return OsCallImpl(m_impl, &COsUsbHttpImpl::RegisterComputerAtScanner, a_sendsButtons,
+                      a_evenIfUnchanged);
 }
 
-EOSSTS COsUsbHttp::DeleteApiScannerEvent(bool, bool a_retriesWhileBusy, bool a_locksRegistration)
+EOSSTS COsUsbHttp::DeleteApiScannerEvent(bool, bool a_retriesWhileBusy,
+                                         bool a_takesRegistrationLock)
 {
-    return OsCallImpl(m_impl, &COsUsbHttpImpl::UnregisterComputer, a_retriesWhileBusy,
-                      a_locksRegistration);
+    return OsCallImpl(m_impl, &COsUsbHttpImpl::UnregisterComputerAtScanner, a_retriesWhileBusy,
+                      a_takesRegistrationLock);
 }
 
 EOSSTS COsUsbHttp::UsbOpen() { return OsCallImpl(m_impl, &COsUsbHttpImpl::UsbOpen); }

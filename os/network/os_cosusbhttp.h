@@ -53,15 +53,16 @@ public:
     // if this has changed the model's filter. Fails if a_isUsb is true, because requests can't be
     // sent over USB.
     EOSSTS GetApiConfigSettings(bool a_isUsb);
-    // Registers this computer with the scanner. If a_withButtons is true, the scanner's panel then
+    // Registers this computer with the scanner. If a_sendsButtons is true, the scanner's panel then
     // shows the buttons of this computer. If a_evenIfUnchanged is false, unchanged buttons are
     // normally not sent again. Returns OS_STS_NOTOWNER if another computer uses the scanner, and
     // OS_STS_FILENOTFOUND if there are no buttons.
-    EOSSTS PostApiScannerEvent(bool a_withButtons, bool a_evenIfUnchanged);
+    EOSSTS PostApiScannerEvent(bool a_sendsButtons, bool a_evenIfUnchanged);
     // Removes this computer's buttons from the panel. If a_retriesWhileBusy is true, tries again
-    // while the scanner is busy. If a_locksRegistration is also true, first waits until no other
-    // thread reads the settings or changes the buttons. a_drains is ignored.
-    EOSSTS DeleteApiScannerEvent(bool a_drains, bool a_retriesWhileBusy, bool a_locksRegistration);
+    // while the scanner is busy. If a_takesRegistrationLock is also true, first waits until no
+    // other thread reads the settings or changes the buttons. a_drains is ignored.
+    EOSSTS DeleteApiScannerEvent(bool a_drains, bool a_retriesWhileBusy,
+                                 bool a_takesRegistrationLock);
 
     // Functions for the web API over USB, which isn't supported. UsbOpen only checks whether the
     // model has the necessary USB endpoints. ReadUsb returns an empty reply. DrainUsb and UsbClose

@@ -23,15 +23,16 @@ static bool IsSetupWizardRunning() { return OsIsInstallerRunning(1, nullptr); }
 
 // Writes the outcome of a pairing to a file for the setup program. If the file already contains an
 // outcome, it is kept.
-void COsUsbHttpImpl::WritePairingOutcome(const char* a_outcome)
+void COsUsbHttpImpl::WritePairingResultForSetup(const char* a_pairingResult)
 {
-    const std::string file = GetPathInFilterFolder(".pistatus");
-    if (!OsPathExists(GetPathInFilterFolder(".pifilterset")) || OsPathExists(file)) {
+    const std::string file = GetModelFileInFilterFolder(".pistatus");
+    if (!OsPathExists(GetModelFileInFilterFolder(".pifilterset")) || OsPathExists(file)) {
         return;
     }
-    const EOSSTS status = COsFile::ReplaceFile(file.c_str(), a_outcome, std::strlen(a_outcome));
+    const EOSSTS status =
+        COsFile::ReplaceFile(file.c_str(), a_pairingResult, std::strlen(a_pairingResult));
     OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: pistatus write %s: <%s>",
-                 status == OS_STS_SUCCESS ? "ok" : "failed", a_outcome);
+                 status == OS_STS_SUCCESS ? "ok" : "failed", a_pairingResult);
 }
 
 // Sends the request that deletes the registration. If a_retriesWhileBusy is true, repeats the
@@ -39,7 +40,7 @@ void COsUsbHttpImpl::WritePairingOutcome(const char* a_outcome)
 EOSSTS COsUsbHttpImpl::SendUnregistration(bool a_retriesWhileBusy)
 {
     OsWebReply reply;
-    if (a_retriesWhileBusy && IsStopping()) {
+    if (a_retriesWhileBusy && IsMonitorStopping()) {
         return OS_STS_SUCCESS;
     }
     do {
@@ -48,13 +49,13 @@ EOSSTS COsUsbHttpImpl::SendUnregistration(bool a_retriesWhileBusy)
         }
         reply = SendRequest("DELETE", "api/scanner/event?PCID=" + m_computerId, "",
                             a_retriesWhileBusy ? 2000 : 100);
-    } while (a_retriesWhileBusy && reply.httpStatus == 429 && !IsStopping());
+    } while (a_retriesWhileBusy && reply.httpStatus == 429 && !IsMonitorStopping());
     OS_LOG_DEBUG("event>>> DeleteApiScannerEvent exit (%d)...", reply.httpStatus);
 
     switch (reply.httpStatus) {
     case 403:
         if (IsSetupWizardRunning()) {
-            WritePairingOutcome("notowner");
+            WritePairingResultForSetup("notowner");
         }
         return OS_STS_NOTOWNER;
     case 404:
@@ -69,11 +70,12 @@ EOSSTS COsUsbHttpImpl::SendUnregistration(bool a_retriesWhileBusy)
     }
 }
 
-EOSSTS COsUsbHttpImpl::UnregisterComputer(bool a_retriesWhileBusy, bool a_locksRegistration)
+EOSSTS COsUsbHttpImpl::UnregisterComputerAtScanner(bool a_retriesWhileBusy,
+                                                   bool a_takesRegistrationLock)
 {
     OS_LOG_DEBUG("event>>> DeleteApiScannerEvent enter(%d,%d)...", a_retriesWhileBusy,
-                 a_locksRegistration);
-    if (!a_retriesWhileBusy || !a_locksRegistration) {
+                 a_takesRegistrationLock);
+    if (!a_retriesWhileBusy || !a_takesRegistrationLock) {
         return SendUnregistration(a_retriesWhileBusy);
     }
     const OsGuard guard(m_registrationLock);
@@ -85,8 +87,8 @@ EOSSTS COsUsbHttpImpl::UnregisterComputer(bool a_retriesWhileBusy, bool a_locksR
 // Returns false if the monitor is being stopped.
 bool COsUsbHttpImpl::ReadPairingFile(Pairing* a_pairing)
 {
-    const std::string idFile = GetPathInFilterFolder(".pi");
-    const std::string markFile = GetPathInFilterFolder(".pifilterset");
+    const std::string idFile = GetModelFileInFilterFolder(".pi");
+    const std::string markFile = GetModelFileInFilterFolder(".pifilterset");
     for (;; COsTime::Sleep(100)) {
         const bool isSetUp = IsSetupWizardRunning();
         if (!isSetUp && OsPathExists(idFile)) {
@@ -106,7 +108,7 @@ bool COsUsbHttpImpl::ReadPairingFile(Pairing* a_pairing)
         if (!isSetUp && OsIsLockFileHeld(markFile)) {
             return true; // another process is pairing and needs the file
         }
-        if (IsStopping()) {
+        if (IsMonitorStopping()) {
             OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: abort, we're shutting down");
             return false;
         }
@@ -130,24 +132,24 @@ std::string COsUsbHttpImpl::CreateRegistrationJson(const Pairing& a_pairing,
                                                                static_cast<int>(buttons.size()));
     return "{\"EventType\":\"SetOcpButtons\"," +
            (a_pairing.isFound && !a_pairing.id.empty()
-                ? OsJsonCreateMember("PairingId", a_pairing.id) + ","
+                ? OsJsonCreateStringMember("PairingId", a_pairing.id) + ","
                 : "") +
-           OsJsonCreateMember("PCID", m_computerId) + ",\"EventSeqNum\":\"0\"," +
-           OsJsonCreateMember("DisplayString", a_buttons.displayString) + "," +
-           OsJsonCreateMember("SecurityPin", a_buttons.securityPin) + "," +
-           OsJsonCreateMember("JobInfoId", std::to_string(job)) + "," +
-           OsJsonCreateMember("DisplayImage", a_buttons.displayImage) +
+           OsJsonCreateStringMember("PCID", m_computerId) + ",\"EventSeqNum\":\"0\"," +
+           OsJsonCreateStringMember("DisplayString", a_buttons.displayString) + "," +
+           OsJsonCreateStringMember("SecurityPin", a_buttons.securityPin) + "," +
+           OsJsonCreateStringMember("JobInfoId", std::to_string(job)) + "," +
+           OsJsonCreateStringMember("DisplayImage", a_buttons.displayImage) +
            (buttons.empty() ? "" : ",") + buttons + "}";
 }
 
 EOSSTS COsUsbHttpImpl::SendRegistration(const std::string& a_registrationJson)
 {
-    if (IsStopping()) {
+    if (IsMonitorStopping()) {
         OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: exit monitor network...");
         return OS_STS_CANCELLED;
     }
     const OsWebReply reply = SendRequest("POST", "api/scanner/event", a_registrationJson, 10'000);
-    if (IsStopping()) {
+    if (IsMonitorStopping()) {
         OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: exit monitor network...");
         return OS_STS_CANCELLED;
     }
@@ -187,10 +189,10 @@ bool COsUsbHttpImpl::IsScannerSharedByComputers()
     return strcasecmp(m_userMode.c_str(), "MULTI") == 0;
 }
 
-// Sends this computer's buttons to the scanner. Sets *a_hasOutcome to true if there is an outcome
-// that must be reported to the setup program.
-EOSSTS COsUsbHttpImpl::RegisterButtons(const Pairing& a_pairing, bool a_withButtons,
-                                       bool a_evenIfUnchanged, bool* a_hasOutcome)
+// Sends this computer's buttons to the scanner. Sets *a_hasPairingResult to true if there is an
+// outcome that must be reported to the setup program.
+EOSSTS COsUsbHttpImpl::RegisterButtons(const Pairing& a_pairing, bool a_sendsButtons,
+                                       bool a_evenIfUnchanged, bool* a_hasPairingResult)
 {
     const std::string file = GetModelFilePath("filters", ".buttons");
     std::string document;
@@ -209,7 +211,7 @@ EOSSTS COsUsbHttpImpl::RegisterButtons(const Pairing& a_pairing, bool a_withButt
             OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: we have a pairing id, but "
                          "we're multi-pc with no buttons, so just say we're okay, there is no "
                          "'registering' in this case...");
-            *a_hasOutcome = true;
+            *a_hasPairingResult = true;
             return OS_STS_FILENOTFOUND;
         }
         document = "<ocpbuttons></ocpbuttons>"; // completes the pairing without buttons
@@ -220,16 +222,16 @@ EOSSTS COsUsbHttpImpl::RegisterButtons(const Pairing& a_pairing, bool a_withButt
         return OS_STS_SUCCESS;
     }
     OsPanelButtons buttons;
-    if (!OsReadPanelButtons(document, owner, GetUserName(), m_maxButtons, &buttons)) {
+    if (!OsReadPanelButtons(document, owner, GetLoggedInUserName(), m_maxButtons, &buttons)) {
         OS_LOG_ERROR("event>>> COsUsbHttp::PostApiScannerEvent: button file doesn't have good data "
                      "<%s> <%s>",
                      file.c_str(), "");
         return OS_STS_FILENOTFOUND;
     }
-    if (!a_withButtons || buttons.eventButtons.empty()) {
+    if (!a_sendsButtons || buttons.eventButtons.empty()) {
         buttons = {};
     }
-    *a_hasOutcome = true;
+    *a_hasPairingResult = true;
     const EOSSTS posted = SendRegistration(CreateRegistrationJson(a_pairing, buttons));
     if (posted != OS_STS_SUCCESS) {
         return posted;
@@ -242,7 +244,7 @@ EOSSTS COsUsbHttpImpl::RegisterButtons(const Pairing& a_pairing, bool a_withButt
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsUsbHttpImpl::RegisterComputer(bool a_withButtons, bool a_evenIfUnchanged)
+EOSSTS COsUsbHttpImpl::RegisterComputerAtScanner(bool a_sendsButtons, bool a_evenIfUnchanged)
 {
     OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent enter...");
     Pairing pairing;
@@ -252,14 +254,15 @@ EOSSTS COsUsbHttpImpl::RegisterComputer(bool a_withButtons, bool a_evenIfUnchang
     const OsGuard guard(m_registrationLock);
     m_eventNumber = 0;
     bool isAsked = false;
-    const EOSSTS status = RegisterButtons(pairing, a_withButtons, a_evenIfUnchanged, &isAsked);
+    const EOSSTS status = RegisterButtons(pairing, a_sendsButtons, a_evenIfUnchanged, &isAsked);
     if (isAsked && pairing.isFound) {
         OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent blPairingIdFound...%d",
                      pairing.isFound);
-        WritePairingOutcome(status == OS_STS_SUCCESS || status == OS_STS_FILENOTFOUND ? "success"
-                            : status == OS_STS_BUSY                                   ? "busy"
-                            : status == OS_STS_NOTOWNER                               ? "notowner"
-                                                                                      : "fail");
+        WritePairingResultForSetup(status == OS_STS_SUCCESS || status == OS_STS_FILENOTFOUND
+                                       ? "success"
+                                   : status == OS_STS_BUSY     ? "busy"
+                                   : status == OS_STS_NOTOWNER ? "notowner"
+                                                               : "fail");
     }
     OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: exit...%d", status);
     return status;

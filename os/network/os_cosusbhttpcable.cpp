@@ -18,8 +18,9 @@
 
 static constexpr size_t s_headerSize = 8;
 
-std::string COsUsbHttpImpl::CreateUsbRequest(const std::string& a_method, const std::string& a_url,
-                                             const std::string& a_body)
+std::string COsUsbHttpImpl::CreateHttpRequestForUsb(const std::string& a_method,
+                                                    const std::string& a_url,
+                                                    const std::string& a_body)
 {
     std::string text = a_method + " " + a_url + " HTTP/1.1\r\nHost: USB\r\n";
     if (a_method == "DELETE") {
@@ -42,7 +43,7 @@ OsWebReply COsUsbHttpImpl::LogUsbRequestWithoutSending(const char* a_method,
                                                        const std::string& a_url,
                                                        const std::string& a_body)
 {
-    const std::string frame = CreateUsbRequest(a_method, a_url, a_body);
+    const std::string frame = CreateHttpRequestForUsb(a_method, a_url, a_body);
     if (frame.empty()) {
         OS_LOG_ERROR("unrecognized method...<%s>", a_method);
         return {OS_STS_SUCCESS};

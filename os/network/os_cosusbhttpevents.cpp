@@ -31,7 +31,7 @@ void COsUsbHttpImpl::QueueEvent(const std::string& a_eventJson)
     m_eventThread.SetEvent(1);
 }
 
-void COsUsbHttpImpl::RunEventThread()
+void COsUsbHttpImpl::RunEventHandlerThread()
 {
     while (m_eventThread.GetCommand() == OS_THREADCMD_RUN) {
         std::string event;
@@ -45,7 +45,7 @@ void COsUsbHttpImpl::RunEventThread()
         if (event.empty()) {
             m_eventThread.Rest(-1);
         } else {
-            WriteEventAndStartProgram(event);
+            WriteEventAndStartButtonProgram(event);
         }
     }
 }
@@ -73,7 +73,8 @@ static std::string CreateEventLine(const OsJsonProperty& a_event, const std::str
     std::string line;
     for (const auto& member : ours) {
         if (member.isAlways || !member.value.empty()) {
-            line += (line.empty() ? "{" : ",") + OsJsonCreateMember(member.name, member.value);
+            line +=
+                (line.empty() ? "{" : ",") + OsJsonCreateStringMember(member.name, member.value);
         }
     }
     for (const OsJsonProperty* member = a_event.child; member != nullptr; member = member->next) {
@@ -88,7 +89,7 @@ static std::string CreateEventLine(const OsJsonProperty& a_event, const std::str
     return line + "}";
 }
 
-void COsUsbHttpImpl::WriteEventAndStartProgram(const std::string& a_eventJson)
+void COsUsbHttpImpl::WriteEventAndStartButtonProgram(const std::string& a_eventJson)
 {
     OsJsonTree event;
     uint64_t position = 0;
@@ -109,9 +110,9 @@ void COsUsbHttpImpl::WriteEventAndStartProgram(const std::string& a_eventJson)
         button = OsFindButtonXml(buttons, number);
     }
     const std::string file = GetModelFilePath("lists", ".events");
-    const std::string line = CreateEventLine(*event.Root(), GetUserName(), button);
+    const std::string line = CreateEventLine(*event.Root(), GetLoggedInUserName(), button);
     std::ignore = OsReplaceTextFile(file, line); // logs its errors
-    if (!button.empty() && OsIsScannerService() &&
+    if (!button.empty() && OsIsRunningInScannerService() &&
         !OsStartButtonProgramOnce(buttonFile, number, line)) {
         OS_LOG_ERROR("COsMonitorCache::Spawn failed...<%s>", button.c_str());
     }

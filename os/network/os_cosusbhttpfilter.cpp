@@ -102,7 +102,7 @@ EOSSTS COsUsbHttp::PrimeFilterFile(bool a_startsServices, const char* a_file,
     const auto prime = [&] {
         const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
         return PrimeFilter(
-            *OsStrOrDefault(a_file) == '\0' ? OsServiceFilePath("filters", model + ".filter")
+            *OsStrOrDefault(a_file) == '\0' ? OsScannerServiceFilePath("filters", model + ".filter")
                                             : a_file,
             *OsStrOrDefault(a_deviceConfig) == '\0' ? OsReadDeviceConfig() : a_deviceConfig);
     };

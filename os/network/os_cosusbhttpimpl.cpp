@@ -58,17 +58,18 @@ COsUsbHttpImpl::COsUsbHttpImpl(unsigned a_maxButtons, const std::string& a_testF
 
 COsUsbHttpImpl::~COsUsbHttpImpl() { MonitorStop(true); }
 
-std::string COsUsbHttpImpl::GetPathInFilterFolder(const char* a_extension)
+std::string COsUsbHttpImpl::GetModelFileInFilterFolder(const char* a_extension)
 {
-    return OsServiceFilePath("filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
-                                            std::string(a_extension));
+    return OsScannerServiceFilePath("filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
+                                                   std::string(a_extension));
 }
 
 std::string COsUsbHttpImpl::GetModelFilePath(const char* a_folder, const char* a_extension) const
 {
     return m_testFolder.empty()
-               ? OsServiceFilePath(a_folder, COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
-                                                 std::string(a_extension))
+               ? OsScannerServiceFilePath(a_folder,
+                                          COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
+                                              std::string(a_extension))
                : TestFile(m_testFolder, ("test" + std::string(a_extension)).c_str());
 }
 
@@ -78,7 +79,7 @@ std::string COsUsbHttpImpl::GetBaseUrl()
     return m_baseUrl;
 }
 
-std::string COsUsbHttpImpl::GetUserName()
+std::string COsUsbHttpImpl::GetLoggedInUserName()
 {
     const OsGuard guard(m_lock);
     return m_userName;

@@ -44,15 +44,15 @@ public:
     OsWebReply SendRequest(const char* a_method, const std::string& a_urlPath,
                            const std::string& a_body, int a_timeoutMs);
     EOSSTS GetSettings(bool a_isUsb);
-    EOSSTS RegisterComputer(bool a_withButtons, bool a_evenIfUnchanged);
-    EOSSTS UnregisterComputer(bool a_retriesWhileBusy, bool a_locksRegistration);
+    EOSSTS RegisterComputerAtScanner(bool a_sendsButtons, bool a_evenIfUnchanged);
+    EOSSTS UnregisterComputerAtScanner(bool a_retriesWhileBusy, bool a_takesRegistrationLock);
 
     EOSSTS UsbOpen() const;
     EOSSTS UsbHttpTest();
     // Returns a request in the format for USB. Returns an empty string if a_method isn't "GET",
     // "POST" or "DELETE".
-    static std::string CreateUsbRequest(const std::string& a_method, const std::string& a_url,
-                                        const std::string& a_body);
+    static std::string CreateHttpRequestForUsb(const std::string& a_method,
+                                               const std::string& a_url, const std::string& a_body);
 
 private:
     enum class State { STOPPED, RUNNING, STOPPING };
@@ -64,12 +64,12 @@ private:
 
     // These functions return the path of a file of this model. a_extension is the end of its name,
     // such as ".filter". If there is a test folder, GetModelFilePath returns a path in that folder.
-    static std::string GetPathInFilterFolder(const char* a_extension);
+    static std::string GetModelFileInFilterFolder(const char* a_extension);
     std::string GetModelFilePath(const char* a_folder, const char* a_extension) const;
 
     // Requests, defined in os_cosusbhttpimpl.cpp and os_cosusbhttpcable.cpp.
     std::string GetBaseUrl();
-    std::string GetUserName();
+    std::string GetLoggedInUserName();
     OsWebReply LogUsbRequestWithoutSending(const char* a_method, const std::string& a_url,
                                            const std::string& a_body);
     void PassToTraceCallback(const char* a_title, const std::vector<std::string>& a_texts) const;
@@ -79,36 +79,36 @@ private:
 
     // The registration of this computer, defined in os_cosusbhttpbuttons.cpp.
     EOSSTS SendUnregistration(bool a_retriesWhileBusy);
-    static void WritePairingOutcome(const char* a_outcome);
+    static void WritePairingResultForSetup(const char* a_pairingResult);
     bool ReadPairingFile(Pairing* a_pairing);
-    EOSSTS RegisterButtons(const Pairing& a_pairing, bool a_withButtons, bool a_evenIfUnchanged,
-                           bool* a_hasOutcome) OS_REQUIRES(m_registrationLock);
+    EOSSTS RegisterButtons(const Pairing& a_pairing, bool a_sendsButtons, bool a_evenIfUnchanged,
+                           bool* a_hasPairingResult) OS_REQUIRES(m_registrationLock);
     std::string CreateRegistrationJson(const Pairing& a_pairing,
                                        const OsPanelButtons& a_buttons) const;
     EOSSTS SendRegistration(const std::string& a_registrationJson);
     bool IsScannerSharedByComputers();
 
     // The monitor thread, defined in os_cosusbhttpmonitor.cpp.
-    void RunMonitor();
-    bool IsMonitorRunning() const;
-    bool IsStopping() const { return m_state == State::STOPPING; }
+    void RunRegistrationAndPolling();
+    bool IsMonitorThreadRunning() const;
+    bool IsMonitorStopping() const { return m_state == State::STOPPING; }
     EOSSTS MonitorNetwork();
     EOSSTS MonitorUsb();
     std::string FindBaseUrl(const OsUsbFind& a_device);
     void SetBaseUrl(const std::string& a_url);
-    void WatchButtonFile();
+    void StartWatchingButtonFile();
     void OnButtonFileChanged();
-    // RegisterOrPoll and Poll return the milliseconds to wait before the next pass, or
+    // RegisterOrPollEvents and Poll return the milliseconds to wait before the next pass, or
     // ms_stopMonitor.
-    int RegisterOrPoll();
+    int RegisterOrPollEvents();
     int Poll();
     bool UnregisterIfLoggedOut();
-    bool ParseAndQueueEvent(const std::string& a_eventJson);
+    bool QueueEventIfValid(const std::string& a_eventJson);
 
     // The event thread, defined in os_cosusbhttpevents.cpp.
     void QueueEvent(const std::string& a_eventJson);
-    void RunEventThread();
-    void WriteEventAndStartProgram(const std::string& a_eventJson);
+    void RunEventHandlerThread();
+    void WriteEventAndStartButtonProgram(const std::string& a_eventJson);
 
     static constexpr const char* ms_usbUrl = "http://usb";
     static constexpr int ms_stopMonitor = -1;

@@ -26,11 +26,12 @@ bool COsUsbHttpImpl::MonitorStart()
     // The caller needs the scanner's settings before it can continue. A busy scanner may take very
     // long to send them.
     constexpr int timeout = 24 * 3600 * 1000;
-    EOSSTS status = m_eventThread.Start("COsUsbHttps::Event",
-                                        OsThreadMethod<&COsUsbHttpImpl::RunEventThread>, this);
+    EOSSTS status = m_eventThread.Start(
+        "COsUsbHttps::Event", OsThreadMethod<&COsUsbHttpImpl::RunEventHandlerThread>, this);
     if (status == OS_STS_SUCCESS) {
         status = m_monitorThread.StartAndWait(
-            "COsUsbHttps::Monitor", OsThreadMethod<&COsUsbHttpImpl::RunMonitor>, this, timeout);
+            "COsUsbHttps::Monitor", OsThreadMethod<&COsUsbHttpImpl::RunRegistrationAndPolling>,
+            this, timeout);
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("COsUsbHttps::Monitor ran into a problem...%d", status);
@@ -46,7 +47,7 @@ void COsUsbHttpImpl::MonitorStop(bool a_unregisters)
         return;
     }
     if (a_unregisters) {
-        std::ignore = UnregisterComputer(false, false); // fails if the scanner is offline
+        std::ignore = UnregisterComputerAtScanner(false, false); // fails if the scanner is offline
     }
     // HttpCancel doesn't end a request that starts just after the call, so it is called repeatedly.
     m_monitorThread.Halt();
@@ -78,7 +79,7 @@ void COsUsbHttpImpl::MonitorUserChanged(const std::string& a_isLoggedIn,
     }
     if (!isLoggedIn && !GetBaseUrl().empty()) {
         // If this fails, the registration is deleted before the next one is created.
-        std::ignore = UnregisterComputer(true, true);
+        std::ignore = UnregisterComputerAtScanner(true, true);
     }
     UpdateOcp(false);
 }
@@ -97,7 +98,7 @@ bool COsUsbHttpImpl::UpdateOcp(bool a_isNow)
 
 void COsUsbHttpImpl::OnButtonFileChanged() { UpdateOcp(true); }
 
-bool COsUsbHttpImpl::IsMonitorRunning() const
+bool COsUsbHttpImpl::IsMonitorThreadRunning() const
 {
     return m_state == State::RUNNING && m_monitorThread.GetCommand() == OS_THREADCMD_RUN;
 }
@@ -131,11 +132,11 @@ std::string COsUsbHttpImpl::FindBaseUrl(const OsUsbFind& a_device)
 
 // Runs until the monitor is stopped. Ends earlier if, for example, the scanner ends the
 // registration.
-void COsUsbHttpImpl::RunMonitor()
+void COsUsbHttpImpl::RunRegistrationAndPolling()
 {
     const std::string file =
-        m_testFolder.empty() ? OsClientFilePath(".pnp.list") : m_testFolder + "/pnp.list";
-    while (IsMonitorRunning()) {
+        m_testFolder.empty() ? OsFilePathForClients(".pnp.list") : m_testFolder + "/pnp.list";
+    while (IsMonitorThreadRunning()) {
         std::string list;
         std::vector<OsUsbFind> devices;
         if (OsReadTextFile(file, 5000, &list) == OS_STS_SUCCESS && list.size() > s_emptyListSize &&
@@ -156,7 +157,7 @@ void COsUsbHttpImpl::RunMonitor()
     }
 }
 
-void COsUsbHttpImpl::WatchButtonFile()
+void COsUsbHttpImpl::StartWatchingButtonFile()
 {
     const std::string file = GetModelFilePath("filters", ".buttons");
     const size_t name = file.rfind('/');
@@ -194,15 +195,15 @@ EOSSTS COsUsbHttpImpl::MonitorUsb()
 EOSSTS COsUsbHttpImpl::MonitorNetwork()
 {
     std::ignore = UsbHttpTest(); // fails if no test is configured
-    if (IsMonitorRunning()) {
+    if (IsMonitorThreadRunning()) {
         std::ignore = GetSettings(false); // logs its errors
         m_monitorThread.ReportReady(OS_STS_SUCCESS);
-        WatchButtonFile();
+        StartWatchingButtonFile();
         m_monitorThread.Rest(GetConfiguredMs(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_SETTLING));
         m_mustRegister = true;
     }
-    while (IsMonitorRunning()) {
-        const int pause = RegisterOrPoll();
+    while (IsMonitorThreadRunning()) {
+        const int pause = RegisterOrPollEvents();
         if (pause == ms_stopMonitor) {
             break;
         }
@@ -210,7 +211,7 @@ EOSSTS COsUsbHttpImpl::MonitorNetwork()
             m_monitorThread.Rest(pause);
         }
     }
-    std::ignore = UnregisterComputer(true, true);
+    std::ignore = UnregisterComputerAtScanner(true, true);
     return OS_STS_DISCONNECTED;
 }
 
@@ -220,16 +221,16 @@ EOSSTS COsUsbHttpImpl::MonitorNetwork()
 bool COsUsbHttpImpl::UnregisterIfLoggedOut()
 {
     const bool isLoggedOut = COsCfg::GetLong(OS_CFGTAG_FORCE_HTTP_EVENT_LOGOUT_SUPPORTED, 0) != 0 &&
-                             OsPathExists(OsServiceFilePath("filters", "logout"));
+                             OsPathExists(OsScannerServiceFilePath("filters", "logout"));
     if (isLoggedOut && !m_isLoggedOut) {
         // If this fails, the registration is deleted before the next one is created.
-        std::ignore = UnregisterComputer(true, true);
+        std::ignore = UnregisterComputerAtScanner(true, true);
     }
     m_isLoggedOut = isLoggedOut;
     return isLoggedOut;
 }
 
-int COsUsbHttpImpl::RegisterOrPoll()
+int COsUsbHttpImpl::RegisterOrPollEvents()
 {
     const bool isSetUp = OsIsInstallerRunning(1, nullptr);
     if (isSetUp) {
@@ -237,12 +238,13 @@ int COsUsbHttpImpl::RegisterOrPoll()
         m_mustRegister = true;
     }
     const int coolDown = GetConfiguredMs(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_POST_COOL_DOWN);
-    if (UnregisterIfLoggedOut() || GetUserName().empty()) {
+    if (UnregisterIfLoggedOut() || GetLoggedInUserName().empty()) {
         m_mustRegister = true;
         return coolDown;
     }
-    if (m_mustRegister.exchange(false) && (UnregisterComputer(true, true) == OS_STS_NOTOWNER ||
-                                           RegisterComputer(true, true) != OS_STS_SUCCESS)) {
+    if (m_mustRegister.exchange(false) &&
+        (UnregisterComputerAtScanner(true, true) == OS_STS_NOTOWNER ||
+         RegisterComputerAtScanner(true, true) != OS_STS_SUCCESS)) {
         m_mustRegister = true;
         return isSetUp ? s_setUpPauseMs : coolDown;
     }
@@ -261,7 +263,7 @@ int COsUsbHttpImpl::Poll()
                             "&Timeout=" + std::to_string((timeout - 5000) / 1000) + "&LP";
     OS_LOG_DEBUG("event>>> req <GET> <%s> <%d>", url.c_str(), timeout - 5000);
     const OsWebReply reply = OsSendWebRequest(m_socket, "GET", url, timeout);
-    if (!IsMonitorRunning()) {
+    if (!IsMonitorThreadRunning()) {
         OS_LOG_DEBUG("event>>> rsp <cancel>");
         return ms_stopMonitor;
     }
@@ -276,7 +278,7 @@ int COsUsbHttpImpl::Poll()
     const bool wasOdd = std::exchange(m_wasReplyUnexpected, false);
     switch (reply.httpStatus) {
     case 200:
-        return ParseAndQueueEvent(reply.text) ? 0 : waiting;
+        return QueueEventIfValid(reply.text) ? 0 : waiting;
     case 403:
         return ms_stopMonitor;
     case 408:
@@ -290,7 +292,7 @@ int COsUsbHttpImpl::Poll()
     }
 }
 
-bool COsUsbHttpImpl::ParseAndQueueEvent(const std::string& a_eventJson)
+bool COsUsbHttpImpl::QueueEventIfValid(const std::string& a_eventJson)
 {
     COsJson json;
     if (!json.Load(a_eventJson.c_str(), nullptr)) {

@@ -38,7 +38,7 @@ bool COsUsbHttpImpl::SendGetWithRetries(const char* a_urlPath, bool a_isUsb, std
         OS_LOG_ERROR("event>>> WriteRead failed...GET %s - %d %d <%s> %zu", url.c_str(),
                      reply.status, reply.httpStatus, OsHidePin(reply.text).c_str(),
                      reply.text.size());
-        if (IsStopping()) {
+        if (IsMonitorStopping()) {
             OS_LOG_DEBUG("event>>> exit requested...");
             return false;
         }
@@ -172,7 +172,7 @@ EOSSTS COsUsbHttpImpl::GetSettings(bool a_isUsb)
     } else if (COsCfg::GetLong(OS_CFGTAG_FORCE_USB_UPDATES_FILTER_FILE, 1) == 0) {
         OS_LOG_DEBUG("event>>> skip updating the filter file (const.ini)...");
     } else {
-        status = UpdateFilter(GetPathInFilterFolder(".filter"), before, now);
+        status = UpdateFilter(GetModelFileInFilterFolder(".filter"), before, now);
     }
     OS_LOG_DEBUG("event>>> GetApiConfigSettings exit...%s",
                  status == OS_STS_UPDATE ? "OS_STS_UPDATE" : "OS_STS_SUCCESS");

@@ -172,7 +172,7 @@ static EOSMDNSNEEDED WifiNeedsMdns(const WebApiData& a_data)
 static bool AddModelDataExceptAddress(OsUsbFind* a_device, COsDeviceList& a_supportedDevices)
 {
     const std::string address = a_device->ipv4;
-    const bool isKnown = OsAddDataOfSupportedDevice(&a_supportedDevices, a_device);
+    const bool isKnown = OsCompleteDeviceFromList(&a_supportedDevices, a_device);
     OsStrCopyToField(a_device->ipv4, address);
     return isKnown;
 }

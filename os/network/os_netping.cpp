@@ -59,7 +59,7 @@ static bool ShouldLogMissingScanner()
 }
 
 bool OsPingScanner(const char* a_host, int a_lockPort, int a_attempts, int a_timeoutMs,
-                   EOSSOCKETTLS a_tls, EOSSOCKETTLS* a_usedTls, std::string* a_address,
+                   EOSSOCKETTLS a_tls, EOSSOCKETTLS* a_usedTls, std::string* a_resolvedAddress,
                    bool a_logsFailure)
 {
     if (a_attempts == 0 || a_timeoutMs == 0) {
@@ -82,8 +82,8 @@ bool OsPingScanner(const char* a_host, int a_lockPort, int a_attempts, int a_tim
         if (a_usedTls != nullptr) {
             *a_usedTls = socket.IsSecure() != 0 ? OS_SOCKETTLS_ON : OS_SOCKETTLS_OFF;
         }
-        if (a_address != nullptr) {
-            *a_address = address;
+        if (a_resolvedAddress != nullptr) {
+            *a_resolvedAddress = address;
         }
         const long time =
             COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_OUT_CONNECT_ECHO, 20'000);

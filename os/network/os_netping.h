@@ -18,9 +18,9 @@ bool OsTestScannerEcho(COsSocket& a_socket, const std::string& a_text, unsigned 
 // Makes up to a_attempts attempts of a_timeoutMs each. If a_attempts or a_timeoutMs is 0, returns
 // true without a check.
 //
-// *a_address receives the IPv4 address of the host, and *a_usedTls whether the connection is
-// encrypted. Both may be null. If a_logsFailure is true, a scanner that doesn't respond is logged
-// from time to time.
+// *a_resolvedAddress receives the IPv4 address of the host, and *a_usedTls whether the connection
+// is encrypted. Both may be null. If a_logsFailure is true, a scanner that doesn't respond is
+// logged from time to time.
 bool OsPingScanner(const char* a_host, int a_lockPort, int a_attempts, int a_timeoutMs,
-                   EOSSOCKETTLS a_tls, EOSSOCKETTLS* a_usedTls, std::string* a_address,
+                   EOSSOCKETTLS a_tls, EOSSOCKETTLS* a_usedTls, std::string* a_resolvedAddress,
                    bool a_logsFailure);

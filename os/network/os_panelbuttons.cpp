@@ -115,7 +115,7 @@ std::string ReadDisplayImage(const std::string& a_path, const std::string& a_use
         return image;
     }
     if (OsIsSafeFileName(a_user)) {
-        image = ReadImageAsBase64(OsServiceFilePath("avatars", a_user + ".png"), a_reader);
+        image = ReadImageAsBase64(OsScannerServiceFilePath("avatars", a_user + ".png"), a_reader);
     }
     if (image.empty()) {
         OS_LOG_DEBUG("user image not found...<%s>", a_path.c_str());
@@ -151,8 +151,8 @@ std::string CreateEventButtonsJson(const std::string& a_document, int a_maxNumbe
 
 } // namespace
 
-bool OsReadPanelButtons(const std::string& a_buttonsXml, uid_t a_fileOwner,
-                        const std::string& a_userName, unsigned a_maxButtonNumber,
+bool OsReadPanelButtons(const std::string& a_buttonsXml, uid_t a_documentOwner,
+                        const std::string& a_defaultUserName, unsigned a_maxButtonNumber,
                         OsPanelButtons* a_buttons)
 {
     if (a_buttonsXml.find("<ocpbuttons>") == a_buttonsXml.npos ||
@@ -160,15 +160,15 @@ bool OsReadPanelButtons(const std::string& a_buttonsXml, uid_t a_fileOwner,
         return false;
     }
     std::string name = OsXmlReadElement(a_buttonsXml, "displaystring");
-    name = name.empty() ? a_userName : name;
+    name = name.empty() ? a_defaultUserName : name;
     if (COsCfg::GetLong(OS_CFGTAG_FORCE_HTTP_EVENT_ADD_HOSTNAME, 0) != 0) {
         name.append(" - ").append(g_poscfg->InfoGetString(OS_CFGINFO_NET_HOSTNAME));
     }
     a_buttons->displayString = PercentEncodeTruncated(name, 256);
     a_buttons->securityPin = OsXmlReadElement(a_buttonsXml, "securitypin");
-    a_buttons->displayImage =
-        ReadDisplayImage(OsXmlReadElement(a_buttonsXml, "displayimage"), a_userName, a_fileOwner);
+    a_buttons->displayImage = ReadDisplayImage(OsXmlReadElement(a_buttonsXml, "displayimage"),
+                                               a_defaultUserName, a_documentOwner);
     a_buttons->eventButtons = CreateEventButtonsJson(
-        a_buttonsXml, static_cast<int>(std::min(a_maxButtonNumber, s_lastButton)), a_fileOwner);
+        a_buttonsXml, static_cast<int>(std::min(a_maxButtonNumber, s_lastButton)), a_documentOwner);
     return true;
 }

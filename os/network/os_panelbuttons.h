@@ -15,10 +15,10 @@ struct OsPanelButtons {
 };
 
 // Reads the buttons with the numbers 1 to a_maxButtonNumber. If the document contains no name or no
-// image, uses that of the user a_userName. Returns false if a_buttonsXml isn't an <ocpbuttons>
-// document.
+// image, uses that of the user a_defaultUserName. Returns false if a_buttonsXml isn't an
+// <ocpbuttons> document.
 //
-// Image files are only read if a_fileOwner, the owner of the document, may read them.
-bool OsReadPanelButtons(const std::string& a_buttonsXml, uid_t a_fileOwner,
-                        const std::string& a_userName, unsigned a_maxButtonNumber,
+// Image files are only read if a_documentOwner, the owner of the document, may read them.
+bool OsReadPanelButtons(const std::string& a_buttonsXml, uid_t a_documentOwner,
+                        const std::string& a_defaultUserName, unsigned a_maxButtonNumber,
                         OsPanelButtons* a_buttons);

@@ -19,7 +19,7 @@ static std::string CreateGuid()
     return id;
 }
 
-std::string OsComputerIdPath() { return OsServiceFilePath("filters", "pcid.txt"); }
+std::string OsComputerIdPath() { return OsScannerServiceFilePath("filters", "pcid.txt"); }
 
 // If the file already contains an identifier, returns this identifier in *a_id. Otherwise writes
 // *a_id to the file. The file is locked, so that other processes wait until the identifier is

@@ -67,7 +67,7 @@ EOSSTS SetOrKeepThreadAffinity(uint64_t a_threadId, uint64_t a_mask)
 
 } // namespace
 
-void OsApplyGlobalAffinityToThread()
+void OsApplyCpuAffinityToThisThread()
 {
     const uint64_t wanted = s_globalMask;
     if (wanted == 0 || HasOneProcessor()) {

@@ -45,7 +45,7 @@ static std::string ReadFileStart(const std::string& a_path)
     return std::string(ReadProcFile(text, a_path.c_str()));
 }
 
-OsProcessState OsProcessGetState(uint64_t a_pid, uint64_t a_tid)
+OsProcessState OsProcessGetThreadState(uint64_t a_pid, uint64_t a_tid)
 {
     char path[64];
     char text[4096];
@@ -73,11 +73,11 @@ OsProcessState OsProcessGetState(uint64_t a_pid, uint64_t a_tid)
     return {.isAlive = !hasEnded, .startTicks = startTicks};
 }
 
-bool OsProcessIsAlive(uint64_t a_pid) { return OsProcessGetState(a_pid, a_pid).isAlive; }
+bool OsProcessIsAlive(uint64_t a_pid) { return OsProcessGetThreadState(a_pid, a_pid).isAlive; }
 
 OsProcessIdentity OsProcessGetIdentity(uint64_t a_pid)
 {
-    const OsProcessState life = OsProcessGetState(a_pid, a_pid);
+    const OsProcessState life = OsProcessGetThreadState(a_pid, a_pid);
     const uint32_t start = life.isAlive ? static_cast<uint32_t>(life.startTicks) << 1 | 1 : 0;
     return a_pid << 32 | start;
 }
@@ -87,7 +87,7 @@ bool OsProcessIsRunning(OsProcessIdentity a_identity)
     const uint64_t pid = OsProcessIdFromIdentity(a_identity);
     return static_cast<uint32_t>(a_identity) != 0 &&
            (OsProcessGetIdentity(pid) == a_identity ||
-            OsProcessGetState(pid, pid).isStartTimeHidden);
+            OsProcessGetThreadState(pid, pid).isStartTimeHidden);
 }
 
 uint64_t COsThread::GetThreadId() { return OsGetThreadId(); }
@@ -103,7 +103,7 @@ int COsThread::GetProcessIntegrity() { return IsProcessElevated() ? 6 : 4; }
 int64_t COsThread::GetProcessStartTime(uint64_t a_pid)
 try {
     const uint64_t pid = a_pid == 0 ? GetProcessId() : a_pid;
-    const OsProcessState life = OsProcessGetState(pid, pid);
+    const OsProcessState life = OsProcessGetThreadState(pid, pid);
     if (!life.isAlive) {
         return 0;
     }

@@ -22,7 +22,7 @@ struct OsProcessState {
 
 // Returns the state of thread a_tid in process a_pid. For the state of the process itself, pass its
 // process id as a_tid, too.
-OsProcessState OsProcessGetState(uint64_t a_pid, uint64_t a_tid);
+OsProcessState OsProcessGetThreadState(uint64_t a_pid, uint64_t a_tid);
 
 // A number that identifies a process by its process id and its start time, so it stays unique even
 // if the system reuses the process id. Processes can exchange these numbers. 0 means no process.
@@ -43,4 +43,4 @@ bool OsIsProgramRunning(const std::string& a_programPath, uid_t a_userId);
 
 // Restricts the calling thread to the processors that COsThread::AffinitySetGlobalMask has set.
 // Every new COsThread calls this function.
-void OsApplyGlobalAffinityToThread();
+void OsApplyCpuAffinityToThisThread();

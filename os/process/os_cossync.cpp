@@ -36,7 +36,7 @@ public:
     EOSSYNCTYPE GetType() const { return m_type; }
     EOSSTS GetName(char* a_buffer, size_t a_size) const;
     EOSSTS GetGroup(char* a_buffer, size_t a_size) const;
-    void DumpShare(const char* a_tag) { OsSyncDumpGroup(m_group, m_file.Path(), a_tag); }
+    void DumpShare(const char* a_tag) { OsSyncWriteGroupReport(m_group, m_file.Path(), a_tag); }
 
 private:
     EOSSTS CheckAndStoreArguments(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name,
@@ -390,9 +390,9 @@ EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_na
         return OS_STS_FAILED;
     }
     const OsDeadline deadline(a_milliseconds);
-    // WaitForChange returns after a second at the latest. If nothing has changed by then, the next
+    // WaitUntilWoken returns after a second at the latest. If nothing has changed by then, the next
     // pass of the loop checks whether m_watchedProcess has ended.
-    bool hasWaitTimedOut = false;
+    bool mustCheckProcess = false;
     for (OsSyncGroupLock lock(*m_group); lock;) {
         // Check the size of a_name before an event is reset. Otherwise, if the name of the event
         // doesn't fit, the caller would never learn that the event was set.
@@ -405,7 +405,7 @@ EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_na
                                      : OsStrCopyToBuffer(a_name, a_nameSize, flag->name);
         }
         const int slice = deadline.GetWaitMs();
-        if ((slice == 0 || hasWaitTimedOut) && HasWatchedProcessEnded()) {
+        if ((slice == 0 || mustCheckProcess) && HasWatchedProcessEnded()) {
             OS_LOG_DEBUG(
                 "sync>>> our process died...%llu",
                 static_cast<unsigned long long>(OsProcessIdFromIdentity(m_watchedProcess)));
@@ -414,7 +414,7 @@ EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_na
         if (slice == 0) {
             return OS_STS_TIMEOUT;
         }
-        hasWaitTimedOut = !lock.WaitForChange(slice);
+        mustCheckProcess = !lock.WaitUntilWoken(slice);
     }
     return OS_STS_FAILED;
 }
@@ -542,5 +542,5 @@ EOSSTS COsSync::GetGroup(char* a_buffer, size_t a_size) const
 {
     return OsCallImpl(m_impl, &COsSyncImpl::GetGroup, a_buffer, a_size);
 }
-void COsSync::Dump() { OsSyncDumpLayout(); }
+void COsSync::Dump() { OsSyncWriteLayoutFile(); }
 void COsSync::DumpShare(const char* a_tag) { OsCallImpl(m_impl, &COsSyncImpl::DumpShare, a_tag); }

@@ -161,7 +161,7 @@ const char* OsSyncGetTypeName(uint64_t a_type)
     return names[a_type < std::size(names) ? a_type : 0];
 }
 
-void OsSyncDumpLayout()
+void OsSyncWriteLayoutFile()
 {
     std::string text;
     for (const Field& field : s_fields) {
@@ -178,12 +178,13 @@ void OsSyncDumpLayout()
     Write("ossync.txt", text + s_lineEnd);
 }
 
-void OsSyncDumpGroup(const OsSyncGroup* a_group, const std::string& a_groupPath,
-                     const char* a_nameTag)
+void OsSyncWriteGroupReport(const OsSyncGroup* a_group, const std::string& a_groupPath,
+                            const char* a_fileNamePart)
 {
     static std::atomic<unsigned> s_reports{0};
-    const std::string tag =
-        a_nameTag == nullptr || *a_nameTag == '\0' ? "" : std::string("_") + a_nameTag;
+    const std::string tag = a_fileNamePart == nullptr || *a_fileNamePart == '\0'
+                                ? ""
+                                : std::string("_") + a_fileNamePart;
     const std::string name = Print("ossync%03u", ++s_reports) + tag + ".txt";
     if (a_group == nullptr) {
         Write(name, std::string("We don't have a pointer to a group object...") + s_lineEnd);

@@ -12,9 +12,9 @@ const char* OsSyncGetTypeName(uint64_t a_type);
 
 // Writes the memory layout of OsSyncGroup, as compiled into this program, to the file ossync.txt.
 // Two programs can share events and mutexes only if they use the same layout.
-void OsSyncDumpLayout();
-// Writes the content of a_group to a report file, whose name contains a_nameTag. The report also
-// shows a_groupPath, the path of the shared file that contains a_group. a_group and a_nameTag may
-// be null.
-void OsSyncDumpGroup(const OsSyncGroup* a_group, const std::string& a_groupPath,
-                     const char* a_nameTag);
+void OsSyncWriteLayoutFile();
+// Writes the content of a_group to a report file, whose name contains a_fileNamePart. The report
+// also shows a_groupPath, the path of the shared file that contains a_group. a_group and
+// a_fileNamePart may be null.
+void OsSyncWriteGroupReport(const OsSyncGroup* a_group, const std::string& a_groupPath,
+                            const char* a_fileNamePart);

@@ -105,7 +105,7 @@ void OsSyncFile::Close()
     }
 }
 
-EOSSTS OsSyncFile::CheckLayout() const
+EOSSTS OsSyncFile::CheckMemoryLayout() const
 {
     if (!m_group->HasExpectedLayout()) {
         OS_LOG_ERROR("sync>>> made by a program of another word size...<%s>", m_path.c_str());
@@ -120,7 +120,7 @@ EOSSTS OsSyncFile::Create(const std::string& a_path, EOSSYNCSTRUCT a_structure,
     m_path = a_path;
     const OsFd existing = a_replacesExisting ? OsFd() : OpenExisting(a_path);
     if (existing && Map(existing.Get()) == OS_STS_SUCCESS && m_group->IsUsedByRunningProcess()) {
-        return CheckLayout();
+        return CheckMemoryLayout();
     }
     // Don't reuse the file if all processes that have used it have ended. The mutex in the file may
     // still be locked, for example if the computer was switched off while a process held the mutex.
@@ -163,18 +163,18 @@ EOSSTS OsSyncFile::Open(const std::string& a_path)
         OS_LOG_ERROR("sync>>> <%s> not found...", a_path.c_str());
         return OS_STS_FILENOTFOUND;
     }
-    return CheckLayout();
+    return CheckMemoryLayout();
 }
 
-EOSSTS OsSyncFile::CreateHardLink(const std::string& a_path)
+EOSSTS OsSyncFile::CreateHardLink(const std::string& a_linkPath)
 {
-    OS_LOG_DEBUG("sync>>> linking <%s> to <%s>", a_path.c_str(), m_path.c_str());
-    unlink(a_path.c_str());
-    if (link(m_path.c_str(), a_path.c_str()) != 0) {
-        OS_LOG_ERROR("sync>>> link failed...<%s> <%s>", a_path.c_str(), m_path.c_str());
+    OS_LOG_DEBUG("sync>>> linking <%s> to <%s>", a_linkPath.c_str(), m_path.c_str());
+    unlink(a_linkPath.c_str());
+    if (link(m_path.c_str(), a_linkPath.c_str()) != 0) {
+        OS_LOG_ERROR("sync>>> link failed...<%s> <%s>", a_linkPath.c_str(), m_path.c_str());
         return OS_STS_FAILED;
     }
-    m_hardLinkPath = a_path;
+    m_hardLinkPath = a_linkPath;
     return OS_STS_SUCCESS;
 }
 

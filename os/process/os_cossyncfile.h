@@ -44,9 +44,9 @@ public:
     EOSSTS Create(const std::string& a_path, EOSSYNCSTRUCT a_structure, bool a_replacesExisting);
     // Opens an existing file. Returns OS_STS_FILENOTFOUND if no running process uses it.
     EOSSTS Open(const std::string& a_path);
-    // Adds a_path as a second name of the file, so that each event or mutex of a group can be
+    // Adds a_linkPath as a second name of the file, so that each event or mutex of a group can be
     // opened by its own name.
-    EOSSTS CreateHardLink(const std::string& a_path);
+    EOSSTS CreateHardLink(const std::string& a_linkPath);
     // Deletes the file, unless another process has already replaced it. Processes that have opened
     // the file can still use it.
     void DeleteFile();
@@ -64,7 +64,7 @@ public:
 
 private:
     EOSSTS Map(int a_fd);
-    EOSSTS CheckLayout() const;
+    EOSSTS CheckMemoryLayout() const;
     void Remove(std::string& a_path) const;
 
     OsSyncGroup* m_group = nullptr;

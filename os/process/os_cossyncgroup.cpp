@@ -61,7 +61,7 @@ void OsSyncGroupLock::Unlock()
     }
 }
 
-bool OsSyncGroupLock::WaitForChange(int a_milliseconds)
+bool OsSyncGroupLock::WaitUntilWoken(int a_milliseconds)
 {
     const uint32_t seen = m_group.changes;
     Unlock();

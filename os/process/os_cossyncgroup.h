@@ -96,15 +96,15 @@ struct OsSyncGroup {
     // Returns true if `objects` contains an object that has created its event or mutex, not just
     // opened it.
     bool HasCreator() const;
-    // Makes the COsSync object with the index a_objectIndex the owner of the mutex a_flag. Returns
+    // Makes the COsSync object with the index a_ownerIndex the owner of the mutex a_flag. Returns
     // false if another object owns the mutex and its thread is still running.
-    bool ClaimMutex(OsSyncFlag& a_flag, unsigned a_objectIndex);
-    // Releases the mutex a_flag if the COsSync object with the index a_objectIndex owns it.
+    bool ClaimMutex(OsSyncFlag& a_flag, unsigned a_ownerIndex);
+    // Releases the mutex a_flag if the COsSync object with the index a_ownerIndex owns it.
     // Otherwise does nothing.
-    void ReleaseMutex(OsSyncFlag& a_flag, unsigned a_objectIndex);
+    void ReleaseMutex(OsSyncFlag& a_flag, unsigned a_ownerIndex);
 
 private:
-    void UpdateReferenceCounts();
+    void UpdateFlagReferenceCounts();
 };
 static_assert(sizeof(OsSyncObject) == 40 && sizeof(OsSyncFlag) == 552);
 static_assert(offsetof(OsSyncGroup, flags) == 656 && offsetof(OsSyncGroup, mutex) == 5072);
@@ -124,8 +124,8 @@ public:
     // Releases the lock, waits until another thread or process calls UnlockAndWakeWaiters, and
     // acquires the lock again. Returns false if no such call happens within a_milliseconds. If the
     // waiting thread is cancelled, it ends in this function.
-    bool WaitForChange(int a_milliseconds);
-    // Releases the lock, and wakes all threads of all processes that wait in WaitForChange.
+    bool WaitUntilWoken(int a_milliseconds);
+    // Releases the lock, and wakes all threads of all processes that wait in WaitUntilWoken.
     void UnlockAndWakeWaiters();
 
 private:

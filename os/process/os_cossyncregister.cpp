@@ -32,7 +32,7 @@ void OsSyncGroup::RemoveEndedProcesses()
             Unregister(i);
         }
     }
-    UpdateReferenceCounts();
+    UpdateFlagReferenceCounts();
 }
 
 void OsSyncGroup::Unregister(unsigned a_objectIndex)
@@ -41,10 +41,10 @@ void OsSyncGroup::Unregister(unsigned a_objectIndex)
         ReleaseMutex(flag, a_objectIndex);
     }
     objects[a_objectIndex] = {};
-    UpdateReferenceCounts();
+    UpdateFlagReferenceCounts();
 }
 
-void OsSyncGroup::UpdateReferenceCounts()
+void OsSyncGroup::UpdateFlagReferenceCounts()
 {
     for (unsigned i = 0; i < ms_maxFlags; ++i) {
         flags[i].referenceCount = static_cast<uint64_t>(
@@ -103,7 +103,7 @@ EOSSTS OsSyncGroup::Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char*
     const uint64_t pid = COsThread::GetProcessId();
     *object = {static_cast<uint64_t>(a_mode), pid, pid, OsProcessGetIdentity(pid),
                static_cast<uint64_t>(flag - flags)};
-    UpdateReferenceCounts();
+    UpdateFlagReferenceCounts();
     *a_objectIndex = static_cast<unsigned>(object - objects);
     OS_LOG_DEBUG("sync>>> RegisterObject(%d,%d,%s)", a_mode, a_type, a_name);
     OS_LOG_DEBUG("sync>>> iObject=%u", *a_objectIndex);
@@ -111,23 +111,23 @@ EOSSTS OsSyncGroup::Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char*
     return OS_STS_SUCCESS;
 }
 
-bool OsSyncGroup::ClaimMutex(OsSyncFlag& a_flag, unsigned a_objectIndex)
+bool OsSyncGroup::ClaimMutex(OsSyncFlag& a_flag, unsigned a_ownerIndex)
 {
-    if (a_flag.mutex != a_objectIndex + 1 && a_flag.mutex != 0 && a_flag.mutex <= ms_maxObjects) {
+    if (a_flag.mutex != a_ownerIndex + 1 && a_flag.mutex != 0 && a_flag.mutex <= ms_maxObjects) {
         const OsSyncObject& owner = objects[a_flag.mutex - 1];
-        if (IsProcessRunning(owner) && OsProcessGetState(owner.pid, owner.tid).isAlive) {
+        if (IsProcessRunning(owner) && OsProcessGetThreadState(owner.pid, owner.tid).isAlive) {
             return false;
         }
     }
-    a_flag.mutex = a_objectIndex + 1;
+    a_flag.mutex = a_ownerIndex + 1;
     a_flag.condition = 0;
-    objects[a_objectIndex].tid = COsThread::GetThreadId();
+    objects[a_ownerIndex].tid = COsThread::GetThreadId();
     return true;
 }
 
-void OsSyncGroup::ReleaseMutex(OsSyncFlag& a_flag, unsigned a_objectIndex)
+void OsSyncGroup::ReleaseMutex(OsSyncFlag& a_flag, unsigned a_ownerIndex)
 {
-    if (a_flag.mutex == a_objectIndex + 1) {
+    if (a_flag.mutex == a_ownerIndex + 1) {
         a_flag.mutex = 0;
         a_flag.condition = 1;
     }

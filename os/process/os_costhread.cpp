@@ -145,7 +145,7 @@ void RunThread(const std::shared_ptr<ThreadRecord>& a_record, COsThread* a_threa
     g_isCOsThread = true;
     ThreadRecord& record = *a_record;
     const ThreadEndMarker end(record);
-    OsApplyGlobalAffinityToThread();
+    OsApplyCpuAffinityToThisThread();
     {
         const OsGuard guard(record.mutex);
         record.id = COsThread::GetThreadId();
@@ -165,11 +165,11 @@ public:
 
     EOSSTS Start(COsThread* a_thread, const char* a_name, OsThreadProc a_procedure, void* a_arg);
     EOSSTS StartAndWait(COsThread* a_thread, const char* a_name, OsThreadProc a_procedure,
-                        void* a_arg, int a_milliseconds);
+                        void* a_arg, int a_startTimeoutMs);
     EOSSTS Stop(bool a_ignoreSelf, int a_milliseconds); // always returns OS_STS_SUCCESS
     EOSSTS ThreadWait(int a_milliseconds);
     void Exit();
-    void ReportReady(EOSSTS a_status);
+    void ReportReady(EOSSTS a_startStatus);
     EOSSTS SetCommand(EOSTHREADCMD a_command, bool a_signal);
     void SetEvent(int a_set);
     EOSSTS WaitForEvent(int a_milliseconds, const char* a_file, int a_line);
@@ -254,14 +254,14 @@ EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadPro
 }
 
 EOSSTS COsThreadImpl::StartAndWait(COsThread* a_thread, const char* a_name,
-                                   OsThreadProc a_procedure, void* a_arg, int a_milliseconds)
+                                   OsThreadProc a_procedure, void* a_arg, int a_startTimeoutMs)
 {
     if (const EOSSTS status = Start(a_thread, a_name, a_procedure, a_arg);
         status != OS_STS_SUCCESS) {
         return status;
     }
     ThreadRecord& record = *m_record;
-    const bool isDecided = record.WaitUntil(Milliseconds(a_milliseconds), [this, &record] {
+    const bool isDecided = record.WaitUntil(Milliseconds(a_startTimeoutMs), [this, &record] {
         return record.report.load().has_value() || !IsRunning();
     });
     const EOSSTS status = isDecided ? record.report.load().value_or(OS_STS_FAILED) : OS_STS_TIMEOUT;
@@ -271,10 +271,10 @@ EOSSTS COsThreadImpl::StartAndWait(COsThread* a_thread, const char* a_name,
     return status;
 }
 
-void COsThreadImpl::ReportReady(EOSSTS a_status)
+void COsThreadImpl::ReportReady(EOSSTS a_startStatus)
 {
     const OsGuard guard(m_record->mutex);
-    m_record->report = a_status;
+    m_record->report = a_startStatus;
     m_record->changed.NotifyAll();
 }
 
@@ -414,10 +414,10 @@ EOSSTS COsThread::Start(const char* a_name, OsThreadProc a_procedure, void* a_ar
     return OsCallImpl(m_impl, &COsThreadImpl::Start, this, a_name, a_procedure, a_arg);
 }
 EOSSTS COsThread::StartAndWait(const char* a_name, OsThreadProc a_procedure, void* a_arg,
-                               int a_milliseconds)
+                               int a_startTimeoutMs)
 {
     return OsCallImpl(m_impl, &COsThreadImpl::StartAndWait, this, a_name, a_procedure, a_arg,
-                      a_milliseconds);
+                      a_startTimeoutMs);
 }
 EOSSTS COsThread::Stop(bool a_ignoreSelf, int a_milliseconds)
 {
@@ -440,9 +440,9 @@ EOSSTS COsThread::WaitForEvent(int a_milliseconds, const char* a_file, int a_lin
 }
 void COsThread::Rest(int a_milliseconds) { std::ignore = WaitForEvent(a_milliseconds); }
 void COsThread::Exit() { OsCallImpl(m_impl, &COsThreadImpl::Exit); }
-void COsThread::ReportReady(EOSSTS a_status)
+void COsThread::ReportReady(EOSSTS a_startStatus)
 {
-    OsCallImpl(m_impl, &COsThreadImpl::ReportReady, a_status);
+    OsCallImpl(m_impl, &COsThreadImpl::ReportReady, a_startStatus);
 }
 EOSSTS COsThread::SetCommand(EOSTHREADCMD a_command, bool a_signal)
 {

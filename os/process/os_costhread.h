@@ -87,15 +87,15 @@ public:
     // Ends the calling thread, which must be the thread of this object. Doesn't return. The
     // destructors of the thread's local objects are called.
     void Exit();
-    // Makes StartAndWait return a_status in the thread that has started this one. Call this
+    // Makes StartAndWait return a_startStatus in the thread that has started this one. Call this
     // function when this thread is ready, or when its start has failed.
-    void ReportReady(EOSSTS a_status);
+    void ReportReady(EOSSTS a_startStatus);
 
     // Starts the thread, waits until it calls ReportReady, and returns the reported status. Returns
-    // OS_STS_TIMEOUT after a_milliseconds, and OS_STS_FAILED if the thread ends without a report.
+    // OS_STS_TIMEOUT after a_startTimeoutMs, and OS_STS_FAILED if the thread ends without a report.
     // If the result isn't OS_STS_SUCCESS, the function stops the thread.
     EOSSTS StartAndWait(const char* a_name, OsThreadProc a_procedure, void* a_arg,
-                        int a_milliseconds);
+                        int a_startTimeoutMs);
 
     // Sets the command that GetCommand returns. If a_signal is true, also wakes the thread.
     // However, if the thread has already been told to halt, a call with a_signal = true changes

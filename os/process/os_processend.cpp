@@ -17,7 +17,7 @@ std::atomic<Process> s_processPhase = Process::RUNS;
 
 std::atomic<void (*)()> s_exitFunction = nullptr;
 // How many of the next calls of OsRegisterExitHandler register the exit handler. Initially this is
-// only the first call (see OsReregisterExitHandler).
+// only the first call (see OsMoveExitHandlerToFront).
 std::atomic<int> s_registrationsLeft = 1;
 
 // Removes the exit function in a forked child, which must not close what its parent process has
@@ -65,14 +65,14 @@ void CallExitFunctionOnce(Process a_newPhase)
     }
 }
 
-void Exit()
+void RunExitHandler()
 {
     const IgnoreHandledSignalsScope signals;
     CallExitFunctionOnce(Process::EXITS);
 }
 
-// Runs when this library is unloaded, before the exit handler (Exit). Also runs when the process
-// exits, but then does nothing, because the exit handler has already run.
+// Runs when this library is unloaded, before the exit handler (RunExitHandler). Also runs when the
+// process exits, but then does nothing, because the exit handler has already run.
 [[gnu::destructor]] void Unload() { CallExitFunctionOnce(Process::UNLOADS); }
 
 } // namespace
@@ -82,15 +82,15 @@ void OsRegisterExitHandler(void (*a_exitFunction)())
     s_exitFunction = a_exitFunction;
     if (s_registrationsLeft > 0) {
         --s_registrationsLeft;
-        std::atexit(Exit);
+        std::atexit(RunExitHandler);
     }
 }
 
-void OsReregisterExitHandler()
+void OsMoveExitHandlerToFront()
 {
     constexpr int next = 5;
     s_registrationsLeft = next;
-    std::atexit(Exit);
+    std::atexit(RunExitHandler);
 }
 
 // exit() first destroys the thread-local objects of the calling thread, even those of other
@@ -103,7 +103,7 @@ void OsReregisterExitHandler()
 // - A COsThread has called exit(), for example in a crash handler of the host process. a_work waits
 //   until all COsThreads except the calling thread have ended. In a new thread, it would also wait
 //   for the COsThread that has called exit().
-void OsRunInNewThreadAtExit(const std::function<void()>& a_work)
+void OsRunExitWorkInNewThread(const std::function<void()>& a_work)
 {
     try {
         s_processPhase == Process::UNLOADS || g_isCOsThread ? a_work() : std::thread(a_work).join();

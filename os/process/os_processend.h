@@ -15,8 +15,9 @@
 inline constexpr int g_osEndingSignals[] = {SIGHUP, SIGINT, SIGQUIT, SIGTERM};
 
 // Makes the process call a_exitFunction once, when it exits or unloads this library. Call
-// OsRegisterExitHandler after each task of the host process (see OsReregisterExitHandler). A forked
-// child process calls a_exitFunction only if the child itself has called OsRegisterExitHandler.
+// OsRegisterExitHandler after each task of the host process (see OsMoveExitHandlerToFront). A
+// forked child process calls a_exitFunction only if the child itself has called
+// OsRegisterExitHandler.
 void OsRegisterExitHandler(void (*a_exitFunction)());
 // Registers the exit handler of this library again, so that it runs before the exit handlers of
 // other libraries. Call this function when another library may have registered exit handlers or
@@ -24,8 +25,8 @@ void OsRegisterExitHandler(void (*a_exitFunction)());
 //
 // The next five calls of OsRegisterExitHandler register the handler again, too, because the other
 // library may create static objects a little later, in its own threads.
-void OsReregisterExitHandler();
+void OsMoveExitHandlerToFront();
 
 // Runs a_work, the part of the exit handler that calls other libraries, and waits until it returns.
 // Uses a new thread if possible.
-void OsRunInNewThreadAtExit(const std::function<void()>& a_work);
+void OsRunExitWorkInNewThread(const std::function<void()>& a_work);

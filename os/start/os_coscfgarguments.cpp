@@ -104,8 +104,8 @@ void RemoveAllArgumentsVariables() OS_REQUIRES(s_lock)
 // for a single thread.
 bool IsArgumentsVariable(std::string_view a_entry)
 {
-    return OsIsVariableNamed(a_entry, s_argumentsVariable) ||
-           OsIsVariableNamed(a_entry, s_argumentsVariableUnicode) ||
+    return OsIsEnvVariableNamed(a_entry, s_argumentsVariable) ||
+           OsIsEnvVariableNamed(a_entry, s_argumentsVariableUnicode) ||
            a_entry.starts_with("TAV_OSSERVICESARGUMENTS_") ||
            a_entry.starts_with("TAV_OSSERVICESARGUMENTSUNICODE_");
 }
@@ -130,7 +130,7 @@ void OsServicesStoreArguments(std::string a_argumentsXml)
     GetArgumentsText() = std::move(a_argumentsXml);
 }
 
-bool OsServicesAreArgumentsInherited(const std::string& a_argumentsXml)
+bool OsServicesAreArgumentsFromParent(const std::string& a_argumentsXml)
 {
     // This file contains the environment with which the process was started.
     std::ifstream file("/proc/self/environ", std::ios::binary);
@@ -233,7 +233,8 @@ std::vector<std::string> COsCfg::ChildEnvironment(const std::vector<std::string>
 {
     const auto isReplaced = [&](const char* a_entry) {
         return std::ranges::any_of(a_extra, [&](const std::string& a_new) {
-            return OsIsVariableNamed(a_entry, std::string_view(a_new).substr(0, a_new.find('=')));
+            return OsIsEnvVariableNamed(a_entry,
+                                        std::string_view(a_new).substr(0, a_new.find('=')));
         });
     };
     const OsGuard guard(s_lock);

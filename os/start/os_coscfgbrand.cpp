@@ -44,7 +44,7 @@ std::string OsGetBrandFolderName()
     return name.empty() ? "morva" : name;
 }
 
-std::string OsGetBrandSetting(const char* a_key)
+std::string OsGetBrandConfigValue(const char* a_key)
 {
     const std::string path = OsGetInstallationFolder() + "/common/const.ini";
     const std::string text = OsToLower(OsReadIniFile(path, OsIniText::ms_maxFileSize).value_or(""));
@@ -64,7 +64,7 @@ int COsCfg::TlsSecurityLevel()
 try {
     static const int s_level = [] {
         const OsMemoryShortageDetector shortage;
-        const std::string level = OsGetBrandSetting("tlssecuritylevel");
+        const std::string level = OsGetBrandConfigValue("tlssecuritylevel");
         shortage.ThrowIfOccurred(); // the level is read only once, so it must be right
         return level == "0" || level == "2" ? std::atoi(level.c_str()) : 1;
     }();

@@ -16,4 +16,4 @@ std::string OsGetBrandFolderName();
 // Returns a value from common/const.ini in the installation folder, which applies to all models of
 // the brand. Returns an empty string if the value doesn't exist. a_key must be in lower case; the
 // value is returned in lower case.
-std::string OsGetBrandSetting(const char* a_key);
+std::string OsGetBrandConfigValue(const char* a_key);

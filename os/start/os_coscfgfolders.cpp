@@ -92,7 +92,7 @@ std::string GetConstIniPath(const std::string& a_folder)
 
 // Determines the name of the folder for the program's data. This is the name of a scanner model, or
 // the name of the program itself.
-EOSSTS COsCfgImpl::FindDataFolderName(std::string* a_folderName) const
+EOSSTS COsCfgImpl::FindProgramDataFolderName(std::string* a_folderName) const
 {
     switch (m_entity) {
     case OS_CFGENTITY_APPLICATION:
@@ -100,7 +100,7 @@ EOSSTS COsCfgImpl::FindDataFolderName(std::string* a_folderName) const
         *a_folderName = m_uniqueName;
         return OS_STS_SUCCESS;
     case OS_CFGENTITY_DRIVER:
-        *a_folderName = OsGetOwnLibraryModel();
+        *a_folderName = OsGetModelFromLibraryPath();
         if (a_folderName->empty()) {
             OS_LOG_SEVERE("OsFilePathSplit failed...<%s>", GetFolder(OS_CFGTAG_DRIVER_PATH));
         }
@@ -111,10 +111,11 @@ EOSSTS COsCfgImpl::FindDataFolderName(std::string* a_folderName) const
         // the model: RootPath/<model>/<parent>/<log folder>/<utility>/<utility>_<model>.log. If the
         // log file isn't below RootPath, use the model to which this library belongs.
         const std::string log = GetLogFile();
-        const bool isElsewhere = !log.empty() && !log.starts_with(OsFindRootFolders().data + "/");
+        const bool isElsewhere =
+            !log.empty() && !log.starts_with(OsFindInstallAndDataFolders().data + "/");
         const fs::path caller = fs::path(log).parent_path().parent_path().parent_path();
         *a_folderName =
-            isElsewhere ? OsGetOwnLibraryModel() : caller.parent_path().filename().string();
+            isElsewhere ? OsGetModelFromLibraryPath() : caller.parent_path().filename().string();
         if (a_folderName->empty()) {
             OS_LOG_SEVERE("slash not found...<%s>", log.c_str());
         }
@@ -135,9 +136,9 @@ void COsCfgImpl::SetFolderWithoutCopyingPath(std::initializer_list<EOSCFGTAG> a_
     }
 }
 
-// Sets the desktop folder. Uses a_fallbackFolder instead if a_usesFallback is true, or if there is
-// no desktop folder.
-void COsCfgImpl::SetDesktopFolder(const std::string& a_fallbackFolder, bool a_usesFallback)
+// Sets the desktop folder. Uses a_fallbackFolder instead if a_alwaysUsesFallback is true, or if
+// there is no desktop folder.
+void COsCfgImpl::SetDesktopFolder(const std::string& a_fallbackFolder, bool a_alwaysUsesFallback)
 {
     {
         const OsGuard guard(m_desktopLock);
@@ -148,7 +149,7 @@ void COsCfgImpl::SetDesktopFolder(const std::string& a_fallbackFolder, bool a_us
     const char* const desktop = getenv("HOME") != nullptr ? ms_unknownDesktop : GetDesktopFolder();
     SetFolderWithoutCopyingPath({OS_CFGTAG_DESKTOP_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY_REAL},
                                 desktop);
-    if (a_usesFallback || *desktop == '\0') {
+    if (a_alwaysUsesFallback || *desktop == '\0') {
         SetFolder({OS_CFGTAG_DESKTOP_DIRECTORY}, a_fallbackFolder);
     }
 }
@@ -171,24 +172,26 @@ EOSSTS COsCfgImpl::SetDirectories()
     SetFolder({OS_CFGTAG_HOME_NAME}, OsToLower(file.filename().string()));
 
     std::string model;
-    if (FindDataFolderName(&model) != OS_STS_SUCCESS) {
+    if (FindProgramDataFolderName(&model) != OS_STS_SUCCESS) {
         return OS_STS_FAILED;
     }
-    const OsRootFolders roots = OsFindRootFolders();
+    const OsRootFolders roots = OsFindInstallAndDataFolders();
     const std::string common = roots.data + "/common";
     const std::string data = roots.data + "/" + model;
     const std::string log = GetLogFile();
     // A program's own folder has the name of the program. Only that of "tav" is called "twain".
-    const std::string own = data + "/" + (m_uniqueName == "tav" ? "twain" : m_uniqueName);
+    const std::string programFolder = data + "/" + (m_uniqueName == "tav" ? "twain" : m_uniqueName);
     // The folder for a utility's const.ini and shared files. It has the name of the utility up to
     // the first "_".
-    const std::string ownShort = data + "/" + m_uniqueName.substr(0, m_uniqueName.find('_'));
+    const std::string utilityFolder = data + "/" + m_uniqueName.substr(0, m_uniqueName.find('_'));
     // A utility stores its other files in the folder of its log file.
-    const std::string user = IsUtilityProgram() ? fs::path(log).parent_path().string() : own;
+    const std::string user =
+        IsUtilityProgram() ? fs::path(log).parent_path().string() : programFolder;
     const std::string logFolder = IsUtilityProgram() ? user : ChooseLogFolderPath(user);
-    const std::string shared = IsUtilityProgram() ? ownShort : data + "/common";
+    const std::string shared = IsUtilityProgram() ? utilityFolder : data + "/common";
     const std::string device = roots.isUserSpecific ? shared : data + "/device";
-    const std::string constIni = GetConstIniPath(IsUtilityProgram() ? ownShort : own);
+    const std::string constIni =
+        GetConstIniPath(IsUtilityProgram() ? utilityFolder : programFolder);
 
     SetFolder({OS_CFGTAG_ROOT_PATH, OS_CFGTAG_ROOT_PATH_SHARED, OS_CFGTAG_ROOT_PATH_LEGACY,
                OS_CFGTAG_ROOT_PATH_USER},
@@ -208,7 +211,7 @@ EOSSTS COsCfgImpl::SetDirectories()
     SetFolder({OS_CFGTAG_DEVICE_DIRECTORY_SHARED, OS_CFGTAG_DEVICE_DIRECTORY_LEGACY}, device);
     SetFolder({OS_CFGTAG_MODEL_DIRECTORY}, model);
     SetFolder({OS_CFGTAG_MODEL_DIRECTORY_REAL},
-              IsUtilityProgram() ? OsGetOwnLibraryModel() : model);
+              IsUtilityProgram() ? OsGetModelFromLibraryPath() : model);
     SetFolder({OS_CFGTAG_SYSTEM_DIRECTORY}, roots.installation);
     SetFolder({OS_CFGTAG_MULTIMEDIA_DIRECTORY}, roots.installation + "/" + model + "/sounds");
     SetFolder({OS_CFGTAG_LOCAL_LOW_DIRECTORY}, "");
@@ -277,11 +280,11 @@ try {
 }
 OS_CATCH(OS_STS_FAILED)
 
-std::string OsServiceFilePath(const char* a_folder, const std::string& a_name)
+std::string OsScannerServiceFilePath(const char* a_folder, const std::string& a_fileName)
 {
     const std::string folder =
         std::string(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED)) +
         "/vuscannerservice/" + a_folder;
     OsCreateFolderIfMissing(folder);
-    return folder + "/" + a_name;
+    return folder + "/" + a_fileName;
 }

@@ -51,7 +51,7 @@ T ReadAddressElement(const char* a_xml, const char* a_element)
 
 } // namespace
 
-void COsCfgImpl::ReadCustomKeys(const char* a_configKeysXml)
+void COsCfgImpl::ParseCustomKeys(const char* a_configKeysXml)
 {
     CustomKeys table;
     table.sections = ReadAddressElement<const OsCfgNamedId*>(a_configKeysXml, "cfgsectionptr");
@@ -67,7 +67,7 @@ void COsCfgImpl::ReadCustomKeys(const char* a_configKeysXml)
 
 // Restores the values in the program's own array (CustomKeys::values) that values from const.ini
 // have replaced. The array exists longer than the strings from const.ini.
-void COsCfgImpl::RestoreCustomValues()
+void COsCfgImpl::RestoreValuesReplacedByConstIni()
 {
     while (!m_replacedValues.empty()) {
         Write(*m_replacedValues.back().element, m_replacedValues.back().value);
@@ -77,10 +77,10 @@ void COsCfgImpl::RestoreCustomValues()
 
 // Called if the OS services are started again while they are running. Reads only the caller's own
 // keys from const.ini, because the other keys have already been loaded.
-void COsCfgImpl::AddCustomKeys(const char* a_configKeysXml)
+void COsCfgImpl::AddCustomKeysAndReadValues(const char* a_configKeysXml)
 {
-    RestoreCustomValues();
-    ReadCustomKeys(a_configKeysXml);
+    RestoreValuesReplacedByConstIni();
+    ParseCustomKeys(a_configKeysXml);
     if (m_isLoaded) {
         std::ignore = LoadFile(GetFolder(OS_CFGTAG_CONST_INI)); // const.ini may not exist
     }
@@ -99,14 +99,14 @@ void COsCfgImpl::Load()
     SetProgramVersion();
     std::ignore = LoadFile(GetFolder(OS_CFGTAG_CONST_INI)); // const.ini may not exist
     OS_LOG_DEBUG("Done setting configuration defaults...");
-    SetFolders();
-    SetupLog();
+    RestoreFolderValues();
+    SetupLogFromConfig();
     SetBrandValues();
     SetLibraryVersion();
-    SetDefaultFilePath(OS_CFGTAG_SETUP001_INI, "setup001.ini");
-    SetDefaultFilePath(OS_CFGTAG_RAMSCAN_TXT, "ramscan.txt");
+    SetFilePathIfMissing(OS_CFGTAG_SETUP001_INI, "setup001.ini");
+    SetFilePathIfMissing(OS_CFGTAG_RAMSCAN_TXT, "ramscan.txt");
     SetSystemValues();
-    SetProgramValues();
+    SetHostProcessValues();
     m_isLoaded = true;
     OsLockLogFolder(GetFolder(OS_CFGTAG_LOG_DIRECTORY), GetLong(OS_CFGTAG_LOG_BACKUP),
                     OsGetServicesState().hasNoParentArguments);
@@ -159,7 +159,7 @@ EOSSTS COsCfgImpl::LoadFile(const char* a_path)
 
 // Sets the configuration values for folders again, because SetDefaults has cleared them. Of these
 // values, const.ini can change only the desktop folder.
-void COsCfgImpl::SetFolders()
+void COsCfgImpl::RestoreFolderValues()
 {
     const std::string desktop = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DESKTOP_DIRECTORY);
     if (!desktop.empty()) {
@@ -170,7 +170,7 @@ void COsCfgImpl::SetFolders()
     }
 }
 
-void COsCfgImpl::SetupLog()
+void COsCfgImpl::SetupLogFromConfig()
 {
     if (g_poslog != nullptr) {
         const char* const filter = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG_FILTER);
@@ -214,7 +214,7 @@ void COsCfgImpl::SetBrandValues()
 }
 
 // Sets the path of a file in the program's folder, unless const.ini contains another path.
-void COsCfgImpl::SetDefaultFilePath(EOSCFGTAG a_tag, const char* a_fileName)
+void COsCfgImpl::SetFilePathIfMissing(EOSCFGTAG a_tag, const char* a_fileName)
 {
     const EOSCFGTAG folder =
         m_entity == OS_CFGENTITY_UTILITY ? OS_CFGTAG_COMMON_DIRECTORY : OS_CFGTAG_USER_DIRECTORY;
@@ -241,7 +241,7 @@ void COsCfgImpl::SetSystemValues()
 
 // Stores the path of the program that uses the driver, and sets flags for programs that need
 // special treatment.
-void COsCfgImpl::SetProgramValues()
+void COsCfgImpl::SetHostProcessValues()
 {
     const auto flag = [this](EOSCFGTAG a_tag) { SetMainSectionValue(a_tag, "1"); };
 

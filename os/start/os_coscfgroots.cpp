@@ -121,11 +121,11 @@ UsersFolderOptions ReadUsersFolderOptions()
         folder.flags |= static_cast<int>(COsCfg::GetEnvLong("TAV_USEUSERSFOLDER", 0));
         return folder;
     }
-    const std::string useLocal = OsGetBrandSetting("uselocal");
+    const std::string useLocal = OsGetBrandConfigValue("uselocal");
     if (!useLocal.empty()) {
         folder.useLocal = useLocal.front() == '1' ? 1 : 0;
     }
-    folder.flags |= OsGetBrandSetting("useusersfolder").starts_with('1') ? 1 : 0;
+    folder.flags |= OsGetBrandConfigValue("useusersfolder").starts_with('1') ? 1 : 0;
     // If memory was short, a value may be missing. After an exception, the next call of
     // UseUsersFolder reads the options again.
     shortage.ThrowIfOccurred();
@@ -136,7 +136,7 @@ UsersFolderOptions ReadUsersFolderOptions()
 
 // Throws std::bad_alloc if there isn't enough memory. A value that couldn't be read must not be
 // replaced by its default, because the default folder contains the data of other users.
-OsRootFolders OsFindRootFolders()
+OsRootFolders OsFindInstallAndDataFolders()
 {
     const OsMemoryShortageDetector shortage;
     const RootOverrides overrides = FindRootOverrides();
@@ -158,7 +158,7 @@ std::string OsGetInstallationFolder()
     return folder;
 }
 
-std::string OsGetOwnLibraryModel()
+std::string OsGetModelFromLibraryPath()
 {
     const fs::path folder = fs::path(OsGetOwnLibraryPath()).parent_path();
     const bool isLib = OsToLower(folder.filename().string()) == "lib";
@@ -184,7 +184,7 @@ try {
     std::string folder;
     const OsMemoryShortageDetector shortage;
     if (a_user == nullptr || *a_user == '\0') {
-        folder = OsFindRootFolders().data;
+        folder = OsFindInstallAndDataFolders().data;
     } else {
         const std::string home = GetHomeFolder(a_user);
         if (home.empty()) {

@@ -11,7 +11,7 @@ struct OsRootFolders {
     bool isUserSpecific = false; // TAV_SHGETFOLDERPATH has moved data to a user's folder
 };
 // Determines the folders for this process. Throws std::bad_alloc if there isn't enough memory.
-OsRootFolders OsFindRootFolders();
+OsRootFolders OsFindInstallAndDataFolders();
 // Returns the folder with the installed files, which is also OsRootFolders::installation.
 std::string OsGetInstallationFolder();
 
@@ -20,4 +20,4 @@ const std::string& OsGetOwnLibraryPath();
 // Returns the scanner model to which this library belongs, such as "tav100". This is the name of
 // the folder that contains the library, or of the parent folder if the library is in a folder
 // "lib".
-std::string OsGetOwnLibraryModel();
+std::string OsGetModelFromLibraryPath();

@@ -102,7 +102,7 @@ void* DeleteOldLogFolders(void* a_thread)
 void OsLockLogFolder(const std::string& a_logFolder, long a_keptFolderCount,
                      bool a_deletesOldFolders)
 {
-    OsUnlockLogFolder();
+    OsReleaseLogFolderLock();
     const fs::path folder = FindEnclosingLogFolder(a_logFolder);
     if (folder.empty()) {
         return;
@@ -125,7 +125,7 @@ void OsLockLogFolder(const std::string& a_logFolder, long a_keptFolderCount,
     }
 }
 
-void OsUnlockLogFolder()
+void OsReleaseLogFolderLock()
 {
     static constexpr int milliseconds = 30000;
     if (s_manager.thread != nullptr) {

@@ -6,7 +6,7 @@
 #include <string>
 
 // Marks a log folder as used, so that no process deletes it. The mark remains until
-// OsUnlockLogFolder is called or the process ends.
+// OsReleaseLogFolderLock is called or the process ends.
 //
 // With a_deletesOldFolders = true, also starts a thread that deletes old log folders in the same
 // parent folder. The thread keeps the a_keptFolderCount newest folders and all folders that are
@@ -16,4 +16,4 @@
 // the other process instead, and never deletes old folders.
 void OsLockLogFolder(const std::string& a_logFolder, long a_keptFolderCount,
                      bool a_deletesOldFolders);
-void OsUnlockLogFolder();
+void OsReleaseLogFolderLock();

@@ -186,7 +186,7 @@ void SetDefaultUtilityFolders(const std::string& a_model, const StartArguments& 
                               std::string* a_logPath)
 {
     OsServicesState& state = OsGetServicesState();
-    state.inheritedRoot = OsFindRootFolders().data;
+    state.inheritedRoot = OsFindInstallAndDataFolders().data;
     *a_logPath = state.inheritedRoot + "/" + a_model + "/isis/log";
     OsServicesSetArguments(a_logPath->c_str(), a_model.c_str(), nullptr, nullptr,
                            state.inheritedRoot.c_str(), false, a_arguments.forceSetAccess);
@@ -198,14 +198,14 @@ void SetDefaultUtilityFolders(const std::string& a_model, const StartArguments& 
 bool AreArgumentsFromOtherModel(const std::string& a_argumentsXml, const std::string& a_model)
 {
     const std::string model = OsServicesReadArgument(a_argumentsXml.c_str(), "logmodel");
-    return !model.empty() && model != a_model && !OsServicesAreArgumentsInherited(a_argumentsXml);
+    return !model.empty() && model != a_model && !OsServicesAreArgumentsFromParent(a_argumentsXml);
 }
 
 // Sets the folders of a utility: those of its parent process, or default folders if there is no
 // such process. Returns false if the library isn't in the folder of a scanner model.
 bool SetUtilityFolders(StartArguments* a_arguments, const OsMemoryShortageDetector& a_shortage)
 {
-    const std::string model = OsGetOwnLibraryModel();
+    const std::string model = OsGetModelFromLibraryPath();
     if (model.empty()) {
         return false;
     }
@@ -339,7 +339,7 @@ void Stop()
             }
         },
         [] { COsCfg::OsCfgServicesArgumentsClear(OS_CFGCLEAR_TEXT | OS_CFGCLEAR_VARIABLES); },
-        OsUnlockLogFolder,
+        OsReleaseLogFolderLock,
         [] { OsGetServicesState().inheritedRoot.clear(); },
         COsFile::CleanStatic,
         OsThreadCleanupStatic,
@@ -357,7 +357,7 @@ void Stop()
 
 } // namespace
 
-void OsServicesSetXml(const char* a_arguments) { g_szOsXml = a_arguments; }
+void OsServicesSetXml(const char* a_argumentsXml) { g_szOsXml = a_argumentsXml; }
 
 void OsServicesStart(const char* a_configKeysXml)
 {

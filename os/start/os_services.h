@@ -18,7 +18,7 @@ extern "C" {
 // Sets g_szOsXml, the <arguments> text for the next start of the OS services. Code outside the
 // library must use this function, because it can't access the variable. The string isn't copied, so
 // it must remain valid.
-OS_EXPORT void OsServicesSetXml(const char* a_arguments);
+OS_EXPORT void OsServicesSetXml(const char* a_argumentsXml);
 // Starts the OS services. If they are running already, only adds the caller's configuration table.
 // Each start needs a call of OsServicesStop.
 //

@@ -95,8 +95,9 @@ int OsServicesProcessInterfaceOpen(const char* a_task, int)
 try {
     OsServicesState& state = OsGetServicesState();
     state.openingFrontEnd = OsXmlReadElement(OsStrOrDefault(a_task), "callername");
-    const std::string file = OsFindRootFolders().data + "/" + OsGetOwnLibraryModel() + "/" +
-                             state.openingFrontEnd + "/const.ini";
+    const std::string file = OsFindInstallAndDataFolders().data + "/" +
+                             OsGetModelFromLibraryPath() + "/" + state.openingFrontEnd +
+                             "/const.ini";
     state.isConstIniMissing = !COsFile::Exists(file.c_str());
     return 0;
 }

@@ -26,7 +26,7 @@ std::string OsServicesGetArguments();
 void OsServicesStoreArguments(std::string a_argumentsXml);
 // Returns true if this process was started with a_argumentsXml in its environment. Returns false if
 // a library in this process has published the text in the environment later.
-bool OsServicesAreArgumentsInherited(const std::string& a_argumentsXml);
+bool OsServicesAreArgumentsFromParent(const std::string& a_argumentsXml);
 
 // Returns the value of an element. The value may be written as in source code: _T("text") stands
 // for text, and 0 or NULL for an empty string.

@@ -47,8 +47,8 @@ COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
     }
     if (isPlain && a_deviceConfig != nullptr && a_deviceFileName != nullptr &&
         a_friendlyName != nullptr) {
-        OsCallImpl(m_pnpEntry, &OsUsbPnpEntry::AddEntryForDevice, *a_deviceConfig, a_deviceFileName,
-                   a_friendlyName, a_serialNumber);
+        OsCallImpl(m_pnpEntry, &OsUsbPnpEntry::AddDeviceToPnpList, *a_deviceConfig,
+                   a_deviceFileName, a_friendlyName, a_serialNumber);
     }
 }
 
@@ -137,7 +137,7 @@ EOSSTS COsUsb::Ioctl(EOSUSBIOCTL a_code, unsigned char* a_command, unsigned a_co
 
 int COsUsb::SetTimeout(EOSUSBPIPE a_pipe, int a_milliseconds)
 {
-    return OsCallImpl(m_impl, &COsUsbImpl::SetPipeTimeout, a_pipe, a_milliseconds);
+    return OsCallImpl(m_impl, &COsUsbImpl::ExchangePipeTimeout, a_pipe, a_milliseconds);
 }
 
 EOSSTS COsUsb::RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind,
@@ -175,7 +175,7 @@ void COsUsb::PnpRemove() { OsCallImpl(m_pnpEntry, &OsUsbPnpEntry::Remove); }
 
 EOSSTS COsUsb::PnpGetSerialNumbers(char* a_buffer, unsigned a_size)
 {
-    return OsCallImpl(m_pnpEntry, &OsUsbPnpEntry::GetSerialNumbers, a_buffer, a_size);
+    return OsCallImpl(m_pnpEntry, &OsUsbPnpEntry::GetSerialNumbersInPnpList, a_buffer, a_size);
 }
 
 EOSSTS COsUsb::IsResourceAvailable(const char* a_deviceFileName)
@@ -261,7 +261,7 @@ OS_CATCH(OS_SCANNERSERVICE_NONE)
 
 void COsUsb::StartVuscannerserviceDesktop()
 try {
-    OsStartScannerServiceForUser();
+    OsStartDesktopScannerService();
 }
 OS_CATCH()
 
@@ -284,7 +284,7 @@ try {
     const auto port = [](const char* a_text) { return std::atoi(OsStrOrDefault(a_text)); };
     // If the search fails, the result is an empty string.
     std::ignore = OsStrCopyToBuffer(a_text, a_size, "");
-    const std::string device = OsFindNetworkScannerXml(
+    const std::string device = OsQueryNetworkScannerXml(
         {OsStrOrDefault(a_host), port(a_lockPortOut), port(a_lockPortIn), port(a_eventPortIn)});
     std::ignore = OsStrCopyToBuffer(a_text, a_size, device);
 }

@@ -219,7 +219,7 @@ public:
     // until the next call on the same thread.
     static char* GetPcidFilePath();
     // Identifies the scanner at a_host, which is a name or an address (see
-    // OsFindNetworkScannerXml). a_text receives a <device> element, or an empty text if no
+    // OsQueryNetworkScannerXml). a_text receives a <device> element, or an empty text if no
     // supported scanner was found. If a port is null or empty, the default port of the model is
     // used.
     void DiscoverStaticipModel(const char* a_host, const char* a_lockPortOut,

@@ -1,5 +1,5 @@
 // COsUsbImpl: handles lost and restored connections, and reads events. The thread that has detected
-// a change handles it. Call these functions without m_lock, except for StartConnectionEvents.
+// a change handles it. Call these functions without m_lock, except for StartWatchingUsbConnections.
 
 #include <chrono>
 
@@ -9,7 +9,7 @@
 //
 // This waits for a running OnUsbEvent, which needs m_lock. To prevent a deadlock, OnUsbEvent
 // ignores all events until m_isListening is set.
-void COsUsbImpl::StartConnectionEvents()
+void COsUsbImpl::StartWatchingUsbConnections()
 {
     if (!m_isListening) {
         m_usb->openusb_set_event_callback(m_usb->GetHandle(), USB_ATTACH, OnUsbEvent, this);
@@ -54,13 +54,13 @@ void COsUsbImpl::OnConnectionLost(const OsUsbPort* a_failedPort)
         const bool isReading = m_interrupt.IsReading();
         Disconnect();
         if (!isReading) {
-            ReleaseAllLocks();
+            ReleaseAllScannerLocks();
         }
     }
     if (m_isConnected) {
         return; // the scanner is connected again, and the device library already knows
     }
-    std::ignore = ReportConnectionChange(OS_USBCONNECTION_DISCONNECTED);
+    std::ignore = CallConnectionChangeCallback(OS_USBCONNECTION_DISCONNECTED);
     if (a_failedPort != nullptr && !m_isNetworkScanner) {
         ReopenAfterFailedTransfer();
     }
@@ -117,11 +117,11 @@ EOSSTS COsUsbImpl::Reconnect(bool a_keepsLock)
             status = Open(true);
         }
         if (status != OS_STS_SUCCESS) {
-            ReleaseAllLocks();
+            ReleaseAllScannerLocks();
             return status;
         }
     }
-    const EOSSTS told = ReportConnectionChange(OS_USBCONNECTION_CONNECTED);
+    const EOSSTS told = CallConnectionChangeCallback(OS_USBCONNECTION_CONNECTED);
     const OsGuard guard(m_lock);
     if (!m_isConnected) {
         return OS_STS_DISCONNECTED;
@@ -139,7 +139,7 @@ EOSSTS COsUsbImpl::Reconnect(bool a_keepsLock)
     return told;
 }
 
-EOSSTS COsUsbImpl::ReportConnectionChange(int a_connection)
+EOSSTS COsUsbImpl::CallConnectionChangeCallback(int a_connection)
 {
     if (m_isSessionEnd) {
         return OS_STS_SUCCESS;
@@ -178,7 +178,7 @@ EOSSTS COsUsbImpl::DeviceIsReady()
     return OS_STS_SUCCESS;
 }
 
-int COsUsbImpl::GetMaxConnectionLosses() const
+int COsUsbImpl::GetConnectionLossesBeforeStop() const
 {
     const auto attempts = static_cast<int32_t>(m_settings[OS_USBPIPE_INTERRUPT].retry.load());
     return !m_isNetworkScanner ? 0 : attempts == 0 ? 1 : attempts;
@@ -189,14 +189,14 @@ EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
     if (m_isNetworkScanner && !m_isConnected) {
         std::ignore = Reconnect(true); // the read below reports failures
     }
-    const bool isGuest = IsUnlockedUsbScanner();
+    const bool isGuest = IsUsbScannerNotLockedByUs();
     if (isGuest && !CanReadEvents()) {
         return OS_STS_SUCCESS;
     }
     EOSSTS status = OS_STS_DISCONNECTED;
     const OsUsbPort* port = nullptr;
     {
-        const PortTransferScope use(*this);
+        const PortInUseScope use(*this);
         port = use.port.get();
         if (port != nullptr) {
             status = use.port->Read(OS_USBPIPE_INTERRUPT, a_data, a_size, a_read,
@@ -226,15 +226,15 @@ void COsUsbImpl::CancelEventRead()
     }
 }
 
-void COsUsbImpl::ReportEvent(uint8_t* a_data, unsigned a_size, unsigned a_read,
-                             bool a_isEndOfEvents)
+void COsUsbImpl::PassEventToDeviceLibrary(uint8_t* a_data, unsigned a_bufferSize,
+                                          unsigned a_eventSize, bool a_isEndOfEvents)
 {
     OsUsbCallback record = {};
     record.eosusbpipe = OS_USBPIPE_INTERRUPT;
     record.timeout = m_settings[OS_USBPIPE_INTERRUPT].timeout;
     record.status = a_isEndOfEvents ? 1 : 0;
     record.data = a_data;
-    record.datasize = a_size;
-    record.received = a_read;
+    record.datasize = a_bufferSize;
+    record.received = a_eventSize;
     std::ignore = InvokeCallback(OS_USBPIPE_INTERRUPT, OS_USBCALLBACK_INTERRUPT, record);
 }

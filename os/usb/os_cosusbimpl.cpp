@@ -21,13 +21,14 @@ static void LogOpenUsbMessage(openusb_handle_t, const char* a_format, va_list a_
 COsUsbImpl::~COsUsbImpl()
 {
     std::ignore = Close(false);
-    StopConnectionEvents(); // a failed attempt to open the scanner may have started the callbacks
+    // A failed attempt to open the scanner may have started the callbacks.
+    StopWatchingConnections();
     m_interrupt.Stop();
 }
 
 // Stops the callbacks that report lost and restored connections. Waits for running callbacks, which
 // may in turn wait for m_lock, so the caller must not hold m_lock.
-void COsUsbImpl::StopConnectionEvents()
+void COsUsbImpl::StopWatchingConnections()
 {
     m_listWatch.MonitorStop();
     if (m_usb != nullptr) {
@@ -38,7 +39,7 @@ void COsUsbImpl::StopConnectionEvents()
 
 // Creates the object that searches for scanners. Loads the USB library only if it is needed:
 // simulated scanners and network scanners work without it.
-EOSSTS COsUsbImpl::CreateProbe(int a_connectionMask, const char* a_settingsXml)
+EOSSTS COsUsbImpl::CreateScannerProbe(int a_connectionMask, const char* a_settingsXml)
 {
     const bool isSimulation =
         std::string(OsStrOrDefault(a_settingsXml)).find("<simulation>true</simulation>") !=
@@ -79,7 +80,7 @@ EOSSTS COsUsbImpl::Init(int a_connectionMask, const char* a_deviceListXml,
     for (PipeSettings& pipe : m_settings) {
         pipe.timeout = m_hasScanner ? pipe.timeout.load() : OsUsbPort::ms_defaultTimeoutMs;
     }
-    EOSSTS status = CreateProbe(a_connectionMask, a_settingsXml);
+    EOSSTS status = CreateScannerProbe(a_connectionMask, a_settingsXml);
     if (status != OS_STS_SUCCESS) {
         return status;
     }
@@ -96,13 +97,13 @@ EOSSTS COsUsbImpl::Init(int a_connectionMask, const char* a_deviceListXml,
                                                   : OS_STS_SUCCESS;
 }
 
-EOSSTS COsUsbImpl::RegisterSimulationCallback(COsFile* a_library)
+EOSSTS COsUsbImpl::RegisterSimulationCallback(COsFile* a_simulatorLibrary)
 {
-    if (!a_library->SharedLibraryInUse()) {
+    if (!a_simulatorLibrary->SharedLibraryInUse()) {
         OS_LOG_ERROR("usb>>> osfile provided, but no library loaded...");
         return OS_STS_FAILED;
     }
-    void* const function = a_library->SharedLibraryGetProc("SimulationCallback");
+    void* const function = a_simulatorLibrary->SharedLibraryGetProc("SimulationCallback");
     if (function == nullptr) {
         OS_LOG_ERROR("usb>>> SimulationCallback not found...");
         return OS_STS_FAILED;
@@ -223,7 +224,7 @@ EOSSTS COsUsbImpl::Close(bool a_isDisconnected)
     }
     m_isOpen = false;
     m_stateChanged.NotifyAll(); // wakes the threads that wait for the scanner in Sleep
-    StopConnectionEvents();
+    StopWatchingConnections();
     m_interrupt.Stop();
     if (const std::shared_ptr<OsUsbPort> port = m_isClaiming ? GetPort() : nullptr) {
         // Another thread is asking the scanner for its lock, and holds m_lock. Cancel its
@@ -235,7 +236,7 @@ EOSSTS COsUsbImpl::Close(bool a_isDisconnected)
         m_isOpen = false; // Reconnect may have set m_isOpen again
         m_isListening = false;
         // Do this before Disconnect, while the scanner can still be notified.
-        ReleaseAllLocks();
+        ReleaseAllScannerLocks();
         Disconnect();
     }
     {

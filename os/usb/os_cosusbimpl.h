@@ -69,7 +69,7 @@ public:
         unsigned milliseconds;
     };
     EOSSTS Ioctl(const IoctlRequest& a_request, unsigned* a_transferred);
-    int SetPipeTimeout(EOSUSBPIPE a_pipe, int a_timeoutMs);
+    int ExchangePipeTimeout(EOSUSBPIPE a_pipe, int a_timeoutMs);
     EOSSTS RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, EOSSTS (*a_function)(void*),
                             void* a_context);
 
@@ -86,11 +86,11 @@ public:
 
     // The functions of OsUsbEventSource, which OsUsbInterrupt calls.
     EOSSTS ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read) override;
-    int GetMaxConnectionLosses() const override;
+    int GetConnectionLossesBeforeStop() const override;
     void CancelEventRead() override;
     bool IsOnline() const override { return m_isConnected && m_isReady && !m_isConnectionLost; }
-    void ReportEvent(uint8_t* a_data, unsigned a_size, unsigned a_read,
-                     bool a_isEndOfEvents) override;
+    void PassEventToDeviceLibrary(uint8_t* a_data, unsigned a_bufferSize, unsigned a_eventSize,
+                                  bool a_isEndOfEvents) override;
 
 private:
     struct Callback {
@@ -102,13 +102,13 @@ private:
         std::atomic<uint64_t> retry = 0; // the lower 32 bits: attempts for network scanners
         // If the last read has left unread data, the number of its port (see m_portNumber),
         // otherwise 0.
-        std::atomic<unsigned> connectionWithUnreadData = 0;
+        std::atomic<unsigned> portWithUnreadData = 0;
     };
-    class PortTransferScope; // keeps the port open during a transfer
+    class PortInUseScope; // keeps the port open during a transfer
 
     // Searching for scanners.
-    EOSSTS CreateProbe(int a_connectionMask, const char* a_settingsXml) OS_REQUIRES(m_lock);
-    EOSSTS RegisterSimulationCallback(COsFile* a_library) OS_REQUIRES(m_lock);
+    EOSSTS CreateScannerProbe(int a_connectionMask, const char* a_settingsXml) OS_REQUIRES(m_lock);
+    EOSSTS RegisterSimulationCallback(COsFile* a_simulatorLibrary) OS_REQUIRES(m_lock);
     EOSSTS GetDeviceFromProbe(bool (OsUsbProbeBase::*a_getter)(OsUsbFind*), OsUsbFind* a_device);
     EOSSTS GetNextDeviceOfGroup(bool a_fromStart, OsUsbFind* a_device, const char* a_group)
         OS_REQUIRES(m_lock);
@@ -123,8 +123,8 @@ private:
     EOSSTS OpenPort() OS_REQUIRES(m_lock);
     EOSSTS OpenUsbPort() OS_REQUIRES(m_lock);
     EOSSTS FindUsbDeviceId() OS_REQUIRES(m_lock);
-    void StartConnectionEvents() OS_REQUIRES(m_lock);
-    void StopConnectionEvents() OS_EXCLUDES(m_lock);
+    void StartWatchingUsbConnections() OS_REQUIRES(m_lock);
+    void StopWatchingConnections() OS_EXCLUDES(m_lock);
     EOSSTS LockScannerForOpening(bool a_isReopening) OS_REQUIRES(m_lock);
     void Disconnect() OS_REQUIRES(m_lock);
     void ClearUnreadData();
@@ -135,14 +135,14 @@ private:
     EOSSTS DeviceLock(int a_timeoutMs) OS_REQUIRES(m_lock);
     EOSSTS DeviceUnlock(bool a_isForced) OS_REQUIRES(m_lock);
     // Releases all locks. Ignores failures, because the scanner may be disconnected.
-    void ReleaseAllLocks() OS_REQUIRES(m_lock) { std::ignore = DeviceUnlock(true); }
-    EOSSTS ClaimScanner(OsUsbPort& a_port) OS_REQUIRES(m_lock);
+    void ReleaseAllScannerLocks() OS_REQUIRES(m_lock) { std::ignore = DeviceUnlock(true); }
+    EOSSTS ReserveScanner(OsUsbPort& a_port) OS_REQUIRES(m_lock);
     EOSSTS LockScannerForRequest();
     EOSSTS AcquireLockFile(int a_timeoutMs) OS_REQUIRES(m_lock);
     std::string GetLockFilePath() const OS_REQUIRES(m_lock);
-    bool IsUnlockedUsbScanner(); // true if a USB scanner isn't locked by this process
+    bool IsUsbScannerNotLockedByUs(); // true if a USB scanner isn't locked by this process
     bool CanReadEvents();
-    void CreateLockFileInLogFolder() OS_REQUIRES(m_lock);
+    void CreateDebugLockFile() OS_REQUIRES(m_lock);
 
     // Lost and restored connections.
     static void OnUsbEvent(openusb_handle_t, openusb_devid_t a_devid, openusb_event a_event,
@@ -157,9 +157,9 @@ private:
     void UpdateConnectionFromDeviceList(COsFile* a_watch);
     void OnRemovedFromDeviceList();
     void Reopen(const OsUsbFind& a_device); // a_device is the same scanner on another connection
-    EOSSTS SelectOnNewConnection(const OsUsbFind& a_device) OS_REQUIRES(m_lock);
+    EOSSTS SelectScannerOnNewConnection(const OsUsbFind& a_device) OS_REQUIRES(m_lock);
     bool IsCurrentScanner(openusb_devid_t a_devid) OS_REQUIRES(m_lock);
-    EOSSTS ReportConnectionChange(int a_connection);
+    EOSSTS CallConnectionChangeCallback(int a_connection);
     EOSSTS InvokeCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, OsUsbCallback& a_record);
 
     // Processing requests.
@@ -171,7 +171,7 @@ private:
     unsigned GetDefaultTimeoutMs(EOSUSBPIPE a_pipe);
     EOSSTS SetTimeout(const IoctlRequest& a_request, unsigned* a_transferred);
     EOSSTS SetRetry(const IoctlRequest& a_request, unsigned* a_transferred);
-    EOSSTS GetChunkSize(const IoctlRequest& a_request, unsigned* a_transferred);
+    EOSSTS GetChunkSize(const IoctlRequest& a_request, unsigned* a_chunkSize);
     EOSSTS GetDeviceInfo(const IoctlRequest& a_request, unsigned* a_transferred);
     EOSSTS Reset(const IoctlRequest& a_request);
     void CalculateMaxChunkSize() OS_REQUIRES(m_lock);
@@ -240,27 +240,27 @@ private:
 };
 
 // Keeps the port alive during a transfer, and makes Close wait for the end of the transfer.
-class COsUsbImpl::PortTransferScope {
+class COsUsbImpl::PortInUseScope {
 public:
-    explicit PortTransferScope(COsUsbImpl& a_usb) : m_usb(a_usb)
+    explicit PortInUseScope(COsUsbImpl& a_usb) : m_usb(a_usb)
     {
         const OsGuard guard(m_usb.m_portLock);
         port = m_usb.m_port;
-        connection = m_usb.m_portNumber;
+        portNumber = m_usb.m_portNumber;
         m_usb.m_runningTransfers++;
     }
-    ~PortTransferScope()
+    ~PortInUseScope()
     {
         port.reset(); // before the count changes, because this may delete the port
         const OsGuard guard(m_usb.m_portLock);
         m_usb.m_runningTransfers--;
         m_usb.m_transferEnded.NotifyAll();
     }
-    PortTransferScope(const PortTransferScope&) = delete;
-    PortTransferScope& operator=(const PortTransferScope&) = delete;
+    PortInUseScope(const PortInUseScope&) = delete;
+    PortInUseScope& operator=(const PortInUseScope&) = delete;
 
     std::shared_ptr<OsUsbPort> port;
-    unsigned connection = 0;
+    unsigned portNumber = 0;
 
 private:
     COsUsbImpl& m_usb;

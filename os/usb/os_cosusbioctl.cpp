@@ -41,7 +41,7 @@ EOSSTS COsUsbImpl::Ioctl(const IoctlRequest& a_request, unsigned* a_transferred)
         OS_LOG_ERROR("usb>>> device is offline...");
         // The status below also tells the caller that unread data is lost, so the next transfer
         // needn't report that.
-        m_settings[a_request.row.pipe].connectionWithUnreadData = 0;
+        m_settings[a_request.row.pipe].portWithUnreadData = 0;
         return OS_STS_DISCONNECTED;
     }
     const OsUsbAction action = a_request.row.action;
@@ -115,7 +115,7 @@ EOSSTS COsUsbImpl::TransferWithRetries(const IoctlRequest& a_request, unsigned* 
     if (m_isNetworkScanner && attempts < 0) {
         return OS_STS_SUCCESS;
     }
-    const bool isRest = m_settings[a_request.row.pipe].connectionWithUnreadData != 0;
+    const bool isRest = m_settings[a_request.row.pipe].portWithUnreadData != 0;
     EOSSTS status = Transfer(a_request, a_transferred);
     for (int i = 2; m_isNetworkScanner && !isRest && status == OS_STS_DISCONNECTED && i <= attempts;
          ++i) {
@@ -155,10 +155,10 @@ EOSSTS COsUsbImpl::Transfer(const IoctlRequest& a_request, unsigned* a_transferr
     EOSSTS status = OS_STS_DISCONNECTED;
     const OsUsbPort* port = nullptr;
     {
-        const PortTransferScope use(*this);
-        std::atomic<unsigned>& rest = m_settings[pipe].connectionWithUnreadData;
-        const unsigned connection = rest.exchange(0);
-        port = connection == 0 || connection == use.connection ? use.port.get() : nullptr;
+        const PortInUseScope use(*this);
+        std::atomic<unsigned>& rest = m_settings[pipe].portWithUnreadData;
+        const unsigned portNumber = rest.exchange(0);
+        port = portNumber == 0 || portNumber == use.portNumber ? use.port.get() : nullptr;
         if (port != nullptr) {
             status =
                 isControl
@@ -168,7 +168,7 @@ EOSSTS COsUsbImpl::Transfer(const IoctlRequest& a_request, unsigned* a_transferr
                                       timeout)
                     : use.port->Read(pipe, a_request.data, a_request.dataSize, a_transferred,
                                      timeout, a_request.row.action == OsUsbAction::READVARIABLE);
-            rest = port->HasUnreadData(pipe) ? use.connection : 0;
+            rest = port->HasUnreadData(pipe) ? use.portNumber : 0;
         }
     }
     if (status == OS_STS_SUCCESS) {
@@ -219,7 +219,7 @@ void COsUsbImpl::Cancel(EOSUSBPIPE a_pipe)
     }
 }
 
-int COsUsbImpl::SetPipeTimeout(EOSUSBPIPE a_pipe, int a_timeoutMs)
+int COsUsbImpl::ExchangePipeTimeout(EOSUSBPIPE a_pipe, int a_timeoutMs)
 {
     OS_LOG_DEBUG("usb>>> COsUsbImpl::SetTimeout(%d,%d)", a_pipe, a_timeoutMs);
     if (!OsUsbIsValidPipe(a_pipe)) {
@@ -279,11 +279,11 @@ EOSSTS COsUsbImpl::SetRetry(const IoctlRequest& a_request, unsigned* a_transferr
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsUsbImpl::GetChunkSize(const IoctlRequest& a_request, unsigned* a_transferred)
+EOSSTS COsUsbImpl::GetChunkSize(const IoctlRequest& a_request, unsigned* a_chunkSize)
 {
     constexpr unsigned packetSizeIsMeant = 63; // a buffer of this size requests the packet size
     if (a_request.data == nullptr) {
-        *a_transferred = a_request.dataSize;
+        *a_chunkSize = a_request.dataSize;
         return OS_STS_SUCCESS;
     }
     OsGuard guard(m_lock);
@@ -308,7 +308,7 @@ EOSSTS COsUsbImpl::GetChunkSize(const IoctlRequest& a_request, unsigned* a_trans
     }
     std::memset(a_request.data, 0, a_request.dataSize);
     OsWriteLittleEndian<uint32_t>(a_request.data, size);
-    *a_transferred = a_request.dataSize;
+    *a_chunkSize = a_request.dataSize;
     return OS_STS_SUCCESS;
 }
 
@@ -339,7 +339,7 @@ EOSSTS COsUsbImpl::Reset(const IoctlRequest& a_request)
 {
     const bool isMeant =
         a_request.command != nullptr && a_request.commandSize == 1 && a_request.command[0] == 1;
-    const PortTransferScope use(*this);
+    const PortInUseScope use(*this);
     if (isMeant && !m_isNetworkScanner && use.port != nullptr) {
         OS_LOG_ERROR("usb>>> IOCTL_RESET_PIPE is running for the scanlld...");
         static_cast<OsUsbCable&>(*use.port).ResetInterface();
@@ -350,7 +350,7 @@ EOSSTS COsUsbImpl::Reset(const IoctlRequest& a_request)
 void COsUsbImpl::ClearUnreadData()
 {
     for (PipeSettings& pipe : m_settings) {
-        pipe.connectionWithUnreadData = 0;
+        pipe.portWithUnreadData = 0;
     }
 }
 
@@ -370,7 +370,7 @@ void COsUsbImpl::CalculateMaxChunkSize()
         const std::shared_ptr<OsUsbPort> port = GetPort();
         if ((chunk & isExact) == 0 && port != nullptr) {
             chunk =
-                port->RequestTransferSize(chunk == 0 ? 1024 * kib : static_cast<unsigned>(chunk));
+                port->NegotiateTransferSize(chunk == 0 ? 1024 * kib : static_cast<unsigned>(chunk));
         }
     } else {
         const bool hasBothSides = m_pipes[OS_USBPIPE_IMAGEFRONT].endpoint != 0 &&

@@ -8,7 +8,7 @@
 // Watches the folder and not the file, because the service may delete the list and write a new one.
 EOSSTS COsUsbImpl::WatchDeviceList()
 {
-    if (!m_watchesList || !m_isNetworkScanner || OsIsScannerService()) {
+    if (!m_watchesList || !m_isNetworkScanner || OsIsRunningInScannerService()) {
         return OS_STS_SUCCESS;
     }
     const std::string path = OsScannerListPath();
@@ -74,7 +74,8 @@ void COsUsbImpl::UpdateConnectionFromDeviceList(COsFile* a_watch)
     if (hasMoved) {
         Reopen(listed);
     } else {
-        std::ignore = m_isConnected ? ReportConnectionChange(connectedAgain) : Reconnect(false);
+        std::ignore =
+            m_isConnected ? CallConnectionChangeCallback(connectedAgain) : Reconnect(false);
     }
 }
 
@@ -87,7 +88,7 @@ void COsUsbImpl::OnRemovedFromDeviceList()
     const OsGuard guard(m_lock);
     if (m_lockCount > 0 && !m_isConnected && !m_isOpening) {
         m_locksAfterReconnect = true;
-        ReleaseAllLocks();
+        ReleaseAllScannerLocks();
     }
 }
 
@@ -98,7 +99,7 @@ void COsUsbImpl::Reopen(const OsUsbFind& a_device)
 {
     OnRemovedFromDeviceList();
     OsGuard guard(m_lock);
-    const EOSSTS moved = SelectOnNewConnection(a_device);
+    const EOSSTS moved = SelectScannerOnNewConnection(a_device);
     guard.Unlock();
     if (moved != OS_STS_SUCCESS || Reconnect(false) != OS_STS_SUCCESS) {
         return;
@@ -112,7 +113,7 @@ void COsUsbImpl::Reopen(const OsUsbFind& a_device)
 }
 
 // Selects the scanner on its new connection, but doesn't open it yet.
-EOSSTS COsUsbImpl::SelectOnNewConnection(const OsUsbFind& a_device)
+EOSSTS COsUsbImpl::SelectScannerOnNewConnection(const OsUsbFind& a_device)
 {
     for (int i = 0; m_isOpening && i < 50; ++i) {
         Sleep(100); // another thread is still opening the scanner on its old connection
@@ -121,7 +122,7 @@ EOSSTS COsUsbImpl::SelectOnNewConnection(const OsUsbFind& a_device)
         return OS_STS_BUSY;
     }
     Disconnect();
-    ReleaseAllLocks();
+    ReleaseAllScannerLocks();
     Select(a_device);
     m_isConnected = false;
     m_devid = 0;

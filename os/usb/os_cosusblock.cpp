@@ -81,7 +81,7 @@ EOSSTS COsUsbImpl::AcquireLockFile(int a_timeoutMs)
 
 // If TAV_DEBUGUSB is 1, creates a file in the log folder. The file is deleted when the scanner is
 // unlocked.
-void COsUsbImpl::CreateLockFileInLogFolder()
+void COsUsbImpl::CreateDebugLockFile()
 {
     if (COsCfg::GetEnvLong("TAV_DEBUGUSB", 0) != 1) {
         return;
@@ -112,13 +112,13 @@ EOSSTS COsUsbImpl::DeviceLock(int a_timeoutMs)
     OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceLock: device locked (ref=%d)...%s", m_lockCount.load(),
                  m_lockFileName.c_str());
     if (m_lockCount == 1) {
-        CreateLockFileInLogFolder();
+        CreateDebugLockFile();
     }
     const std::shared_ptr<OsUsbPort> port = GetPort();
     if (port == nullptr) {
         return OS_STS_SUCCESS; // LockAndOpenPort claims the scanner after opening the port
     }
-    status = ClaimScanner(*port);
+    status = ReserveScanner(*port);
     if (status != OS_STS_SUCCESS) {
         std::ignore = DeviceUnlock(m_lockCount == 1);
     }
@@ -128,7 +128,7 @@ EOSSTS COsUsbImpl::DeviceLock(int a_timeoutMs)
 // Reserves the scanner for this process. In the network, OsUsbPort::Claim also requests the
 // scanner's own lock. Over USB, this function requests that lock, if the scanner has pipes for
 // this.
-EOSSTS COsUsbImpl::ClaimScanner(OsUsbPort& a_port)
+EOSSTS COsUsbImpl::ReserveScanner(OsUsbPort& a_port)
 {
     m_isClaiming = true;
     EOSSTS status = a_port.Claim();
@@ -143,7 +143,7 @@ EOSSTS COsUsbImpl::ClaimScanner(OsUsbPort& a_port)
 
 // Returns true for a USB scanner that this process hasn't locked. Waits while another thread claims
 // the interface.
-bool COsUsbImpl::IsUnlockedUsbScanner()
+bool COsUsbImpl::IsUsbScannerNotLockedByUs()
 {
     if (m_isNetworkScanner) {
         return false;

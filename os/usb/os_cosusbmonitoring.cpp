@@ -113,7 +113,7 @@ const char* COsUsb::MonitorConfigureGet()
 {
     return CallMonitor<const char*>(m_monitor, nullptr, [](COsMonitor&) {
         thread_local std::string s_text;
-        s_text = OsReadModelFilter();
+        s_text = OsReadFilterOfOwnModel();
         return s_text.c_str();
     });
 }

@@ -154,7 +154,7 @@ EOSSTS COsUsbImpl::LockAndOpenPort(bool a_isReopening)
     if (status == OS_STS_SUCCESS && !locksFirst) {
         status = LockScannerForOpening(a_isReopening);
     } else if (status == OS_STS_SUCCESS && !m_isSimulation && m_lockCount > 0) {
-        status = ClaimScanner(*GetPort());
+        status = ReserveScanner(*GetPort());
     }
     m_isConnected = status == OS_STS_SUCCESS;
     if (status == OS_STS_SUCCESS) {
@@ -197,7 +197,7 @@ EOSSTS COsUsbImpl::OpenUsbPort()
         return status;
     }
     // This comes first, so that a removal is noticed while the scanner is being opened.
-    StartConnectionEvents();
+    StartWatchingUsbConnections();
     const bool isLimited = COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB16K, 0) != 0;
     auto port = std::make_shared<OsUsbCable>(*m_usb);
     status = port->Open(m_openRequest, isLimited ? 16384 : 0, &m_scannerInfo, &m_pipes);

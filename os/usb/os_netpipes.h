@@ -50,7 +50,7 @@ public:
     // Enlarges the receive buffer of the socket for transfers of a_wantedSize bytes. Returns the
     // number of bytes that fit. If the size of the buffer can't be changed, returns a_wantedSize,
     // because Read also works with a smaller buffer.
-    unsigned RequestTransferSize(unsigned a_wantedSize) override;
+    unsigned NegotiateTransferSize(unsigned a_wantedSize) override;
 
 private:
     struct PipeConnection;

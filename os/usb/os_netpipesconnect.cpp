@@ -14,7 +14,7 @@ class OsNetPipes::ProcessLock {
 public:
     EOSSTS Acquire()
     {
-        const std::string path = OsServiceFilePath("ping", "lock");
+        const std::string path = OsScannerServiceFilePath("ping", "lock");
         if (m_file.Open(path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
                         OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceLock: device lock deviceLock failed to open "
@@ -234,7 +234,7 @@ unsigned OsNetPipes::Timeout(EOSUSBPIPE a_pipe) const
     return row.usesScannerTimeout ? std::max(usual, m_scannerLock.GetReadTimeoutMs()) : usual;
 }
 
-unsigned OsNetPipes::RequestTransferSize(unsigned a_wantedSize)
+unsigned OsNetPipes::NegotiateTransferSize(unsigned a_wantedSize)
 {
     const std::shared_ptr<PipeConnection> link = GetPipeConnection(OS_USBPIPE_BULKIN);
     unsigned send = 0;

@@ -52,15 +52,15 @@ private:
     class RunningTransfer; // a running transfer
 
     bool IsInterfaceClaimed() const;
-    EOSSTS CheckDescriptors(const OsUsbOpen& a_request, openusb_devid_t a_devid,
-                            usb_config_desc* a_configuration) const;
+    EOSSTS ReadAndCheckDescriptors(const OsUsbOpen& a_request, openusb_devid_t a_devid,
+                                   usb_config_desc* a_foundConfiguration) const;
     EOSSTS OpenDevice(openusb_devid_t a_devid);
     EOSSTS SetUsbConfiguration(const OsUsbOpen& a_request);
     EOSSTS SetAlternateSetting(uint8_t a_alternate);
     EOSSTS AssignEndpoints(openusb_devid_t a_devid, const usb_config_desc& a_configuration,
                            uint8_t a_alternate, OsUsbPipes* a_pipes);
     void AssignEndpointToPipe(const usb_endpoint_desc& a_endpoint, OsUsbPipes* a_pipes);
-    EOSSTS CheckPipesAndResetDevice(const OsUsbPipes& a_pipes);
+    EOSSTS CheckPipesAndResetIfConfigured(const OsUsbPipes& a_pipes);
     void ResetDevice();
 
     static int32_t OnTransferEnded(openusb_request_handle* a_request);

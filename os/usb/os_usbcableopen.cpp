@@ -38,7 +38,7 @@ EOSSTS OsUsbCable::Open(const OsUsbOpen& a_request, unsigned a_maxTransferSize, 
     m_configuration = a_request.configuration;
     m_interface = a_request.interface;
     usb_config_desc configuration = {};
-    EOSSTS status = CheckDescriptors(a_request, a_info->devid, &configuration);
+    EOSSTS status = ReadAndCheckDescriptors(a_request, a_info->devid, &configuration);
     if (status == OS_STS_SUCCESS) {
         status = OpenDevice(a_info->devid);
     }
@@ -67,11 +67,11 @@ EOSSTS OsUsbCable::Open(const OsUsbOpen& a_request, unsigned a_maxTransferSize, 
     const unsigned maximum = a_info->u32MaxBulkXfer == 0 ? INT32_MAX : a_info->u32MaxBulkXfer;
     m_maxTransferSize = a_maxTransferSize == 0 ? maximum : a_maxTransferSize;
     m_maxControlSize = a_info->u32MaxCtrlXfer;
-    return status == OS_STS_SUCCESS ? CheckPipesAndResetDevice(*a_pipes) : status;
+    return status == OS_STS_SUCCESS ? CheckPipesAndResetIfConfigured(*a_pipes) : status;
 }
 
-EOSSTS OsUsbCable::CheckDescriptors(const OsUsbOpen& a_request, openusb_devid_t a_devid,
-                                    usb_config_desc* a_configuration) const
+EOSSTS OsUsbCable::ReadAndCheckDescriptors(const OsUsbOpen& a_request, openusb_devid_t a_devid,
+                                           usb_config_desc* a_foundConfiguration) const
 {
     const openusb_handle_t library = m_usb.GetHandle();
     usb_device_desc device;
@@ -85,7 +85,8 @@ EOSSTS OsUsbCable::CheckDescriptors(const OsUsbOpen& a_request, openusb_devid_t 
         return OS_STS_FAILED;
     }
     const auto index = static_cast<uint8_t>(m_configuration - 1);
-    result = m_usb.openusb_parse_config_desc(library, a_devid, nullptr, 0, index, a_configuration);
+    result =
+        m_usb.openusb_parse_config_desc(library, a_devid, nullptr, 0, index, a_foundConfiguration);
     if (result != OPENUSB_SUCCESS) {
         return OsLogUsbError(m_usb, "openusb_parse_config_desc", result);
     }
@@ -277,7 +278,7 @@ void OsUsbCable::AssignEndpointToPipe(const usb_endpoint_desc& a_endpoint, OsUsb
     }
 }
 
-EOSSTS OsUsbCable::CheckPipesAndResetDevice(const OsUsbPipes& a_pipes)
+EOSSTS OsUsbCable::CheckPipesAndResetIfConfigured(const OsUsbPipes& a_pipes)
 {
     if (a_pipes[OS_USBPIPE_BULKINTERRUPT].endpoint != 0) {
         OS_LOG_ERROR("usb>>> unrecognized pipe...%d", OS_USBPIPE_BULKINTERRUPT);

@@ -42,7 +42,7 @@ static void ReadScannerIds(OsUsbFind* a_device)
     a_device->pid = lock.GetProductId();
 }
 
-std::string OsFindNetworkScannerXml(const OsScannerAddress& a_address)
+std::string OsQueryNetworkScannerXml(const OsScannerAddress& a_address)
 {
     std::vector<OsUsbFind> models;
     if (OsAppendDevicesFromXml(nullptr, &models) != OS_STS_SUCCESS) {

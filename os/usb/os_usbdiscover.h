@@ -15,4 +15,4 @@ struct OsScannerAddress {
 // Requests the lock of a scanner to identify it, and releases the lock again. Returns a <device>
 // element with the model and the address of the scanner. Returns an empty string if no scanner
 // answers, or if the scanner's model isn't installed.
-std::string OsFindNetworkScannerXml(const OsScannerAddress& a_address);
+std::string OsQueryNetworkScannerXml(const OsScannerAddress& a_address);

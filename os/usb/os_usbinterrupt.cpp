@@ -26,7 +26,7 @@ void OsUsbInterrupt::Stop()
         m_isStopping = true;
         m_stateChanged.NotifyAll();
     }
-    CancelAndWait();
+    CancelReadAndWait();
     if (m_thread.GetState() == OS_THREADSTATE_RUNNING) {
         OS_LOG_DEBUG("usb>>> kill off the interrupt thread...");
         m_thread.End(70000);
@@ -59,13 +59,13 @@ void OsUsbInterrupt::Cancel()
         return;
     }
     m_isCancelled = true;
-    CancelAndWait();
+    CancelReadAndWait();
 }
 
 // Ends a running read. Afterwards the caller can reuse the buffer, unless the call comes from the
 // callback for an event. Cancels the read repeatedly, because a read that is just starting may miss
 // the first cancel.
-void OsUsbInterrupt::CancelAndWait()
+void OsUsbInterrupt::CancelReadAndWait()
 {
     if (m_threadId == COsThread::GetThreadId()) {
         return;
@@ -91,13 +91,13 @@ void OsUsbInterrupt::Run()
 {
     m_threadId = COsThread::GetThreadId();
     bool hasFailed = false;
-    while (!hasFailed && WaitForRequest()) {
+    while (!hasFailed && WaitForReadRequest()) {
         const EOSSTS status = ReadEventsUntilCancelled();
         SetReadEnded();
         if (status != OS_STS_CANCELLED && status != OS_STS_SUCCESS) {
             OS_LOG_ERROR("usb>>> InterruptThread ends its reading...%d", status);
             hasFailed = status != OS_STS_DISCONNECTED;
-            m_eventSource.ReportEvent(nullptr, 0, 0, true);
+            m_eventSource.PassEventToDeviceLibrary(nullptr, 0, 0, true);
         }
     }
     SetReadEnded();
@@ -106,10 +106,10 @@ void OsUsbInterrupt::Run()
 
 EOSSTS OsUsbInterrupt::ReadEventsUntilCancelled()
 {
-    const int attempts = m_eventSource.GetMaxConnectionLosses();
+    const int attempts = m_eventSource.GetConnectionLossesBeforeStop();
     int losses = 0;
     while (attempts >= 0 && !m_isCancelled && !m_isStopping) {
-        const EOSSTS status = ReadAndReportEvent();
+        const EOSSTS status = ReadAndPassEventToLibrary();
         // If neither Cancel nor Stop was called, the read was cancelled by the end of the
         // connection.
         const bool isLost = status == OS_STS_DISCONNECTED || status == OS_STS_CANCELLED;
@@ -129,7 +129,7 @@ EOSSTS OsUsbInterrupt::ReadEventsUntilCancelled()
     return OS_STS_CANCELLED;
 }
 
-bool OsUsbInterrupt::WaitForRequest()
+bool OsUsbInterrupt::WaitForReadRequest()
 {
     const OsGuard guard(m_lock);
     while (!m_isReading && !m_isStopping) {
@@ -138,7 +138,7 @@ bool OsUsbInterrupt::WaitForRequest()
     return !m_isStopping;
 }
 
-EOSSTS OsUsbInterrupt::ReadAndReportEvent()
+EOSSTS OsUsbInterrupt::ReadAndPassEventToLibrary()
 {
     OsGuard guard(m_lock);
     uint8_t* const data = m_data;
@@ -148,7 +148,7 @@ EOSSTS OsUsbInterrupt::ReadAndReportEvent()
     const EOSSTS status =
         m_isCancelled ? OS_STS_CANCELLED : m_eventSource.ReadEvent(data, size, &read);
     if (status == OS_STS_SUCCESS && read > 0) {
-        m_eventSource.ReportEvent(data, size, read, false);
+        m_eventSource.PassEventToDeviceLibrary(data, size, read, false);
     }
     return status;
 }

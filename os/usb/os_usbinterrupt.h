@@ -18,13 +18,13 @@ public:
     // Returns the number of consecutive lost connections after which OsUsbInterrupt stops reading
     // events. 0: it never stops, because the transport reconnects USB scanners by itself. A
     // negative number: it reads no events at all.
-    virtual int GetMaxConnectionLosses() const = 0;
+    virtual int GetConnectionLossesBeforeStop() const = 0;
     virtual void CancelEventRead() = 0;
     virtual bool IsOnline() const = 0; // connected, and ready to send events
     // Passes an event to the device library. If a_isEndOfEvents is true, there is no event, and no
     // more events will follow.
-    virtual void ReportEvent(uint8_t* a_data, unsigned a_size, unsigned a_read,
-                             bool a_isEndOfEvents) = 0;
+    virtual void PassEventToDeviceLibrary(uint8_t* a_data, unsigned a_bufferSize,
+                                          unsigned a_eventSize, bool a_isEndOfEvents) = 0;
 
 protected:
     ~OsUsbEventSource() = default;
@@ -45,10 +45,10 @@ public:
 
 private:
     void Run();
-    void CancelAndWait();
-    bool WaitForRequest();
+    void CancelReadAndWait();
+    bool WaitForReadRequest();
     EOSSTS ReadEventsUntilCancelled(); // returns the reason why the reading has ended
-    EOSSTS ReadAndReportEvent();
+    EOSSTS ReadAndPassEventToLibrary();
     void WaitUntilOnline();
     void SetReadEnded();
 

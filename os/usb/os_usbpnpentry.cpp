@@ -39,9 +39,9 @@ static OsUsbFind FindDeviceInConfig(std::string_view a_config, std::string_view 
     return device;
 }
 
-void OsUsbPnpEntry::AddEntryForDevice(const COsResource& a_deviceConfig,
-                                      const char* a_deviceFileName, const char* a_friendlyName,
-                                      const char* a_serialNumber)
+void OsUsbPnpEntry::AddDeviceToPnpList(const COsResource& a_deviceConfig,
+                                       const char* a_deviceFileName, const char* a_friendlyName,
+                                       const char* a_serialNumber)
 {
     const std::string config(a_deviceConfig.GetText());
     OsUsbFind device = FindDeviceInConfig(config, a_friendlyName);
@@ -93,7 +93,7 @@ void OsUsbPnpEntry::Remove()
     m_list->Remove();
 }
 
-EOSSTS OsUsbPnpEntry::GetSerialNumbers(char* a_buffer, unsigned a_size)
+EOSSTS OsUsbPnpEntry::GetSerialNumbersInPnpList(char* a_buffer, unsigned a_size)
 {
     const OsGuard guard(m_lock);
     if (Open(nullptr) != OS_STS_SUCCESS) {

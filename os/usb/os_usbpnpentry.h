@@ -11,21 +11,21 @@
 class COsResource;
 
 // The entry of a COsUsb in pnp.list. It is removed when this object is destroyed.
-// AddEntryForDevice, GetSerialNumbers and IsResourceAvailable open pnp.list if necessary. Add and
-// Remove don't, and fail if pnp.list isn't open.
+// AddDeviceToPnpList, GetSerialNumbersInPnpList and IsResourceAvailable open pnp.list if necessary.
+// Add and Remove don't, and fail if pnp.list isn't open.
 class OsUsbPnpEntry {
 public:
     static constexpr const char* ms_noImplMessage = "m_posusbimpl is null...";
 
     // Adds an entry for a device to pnp.list. a_deviceConfig is the device configuration of the
     // device library, and a_friendlyName selects the device in it.
-    void AddEntryForDevice(const COsResource& a_deviceConfig, const char* a_deviceFileName,
-                           const char* a_friendlyName, const char* a_serialNumber);
+    void AddDeviceToPnpList(const COsResource& a_deviceConfig, const char* a_deviceFileName,
+                            const char* a_friendlyName, const char* a_serialNumber);
     EOSSTS Add(const char* a_entry); // replaces the entry
     void Remove();
     // Returns the serial numbers that pnp.list contained when it was last read. Each is followed by
     // a NUL, and an empty one ends the list.
-    EOSSTS GetSerialNumbers(char* a_buffer, unsigned a_size);
+    EOSSTS GetSerialNumbersInPnpList(char* a_buffer, unsigned a_size);
     // See COsUsbPnpList::IsResourceAvailable.
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);
 

@@ -38,7 +38,7 @@ public:
     virtual unsigned Timeout(EOSUSBPIPE) const { return ms_defaultTimeoutMs; }
     // Prepares transfers of a_wantedSize bytes. Returns the maximum size of one transfer, which can
     // be smaller.
-    virtual unsigned RequestTransferSize(unsigned a_wantedSize) { return a_wantedSize; }
+    virtual unsigned NegotiateTransferSize(unsigned a_wantedSize) { return a_wantedSize; }
 
     // Between Claim and Release, no other process can use the scanner.
     virtual EOSSTS Claim() = 0;

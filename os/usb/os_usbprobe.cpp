@@ -24,5 +24,5 @@ std::string OsScannerListPath()
         return std::string(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED)) + "/pnp.list";
     }
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-    return OsServiceFilePath("lists", model + ".pnp.list");
+    return OsScannerServiceFilePath("lists", model + ".pnp.list");
 }

@@ -21,7 +21,7 @@ void Component::DeleteImages()
 
 // ---- Lines of scripts
 
-bool Component::ExecuteOwnScriptLine(std::string_view a_keyword, std::string_view a_arguments)
+bool Component::ExecuteScriptLineIfKnown(std::string_view a_keyword, std::string_view a_arguments)
 {
     const std::optional<int> number = ParseUnsigned(a_arguments);
     if (a_keyword == "split") {

@@ -30,7 +30,8 @@ struct Component : ComponentState {
     std::deque<std::string> outputs; // the reports of finished images
     std::set<std::string> files;     // the component's files that the driver hasn't released
 
-    bool ExecuteOwnScriptLine(std::string_view a_keyword, std::string_view a_arguments) override;
+    bool ExecuteScriptLineIfKnown(std::string_view a_keyword,
+                                  std::string_view a_arguments) override;
     std::string DescribeState() const override;
     // Deletes all images.
     void DeleteImages();

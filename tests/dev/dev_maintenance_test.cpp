@@ -258,7 +258,7 @@ TEST(LogPackage, ContainsTheUsersTextAndTheLogsOfTheScanner)
         COsCfg::GetText(OS_CFGTAG_ROOT_PATH) + std::string("/vuscannerservice");
     fs::create_directories(service);
     TemporaryRoot::Write(service / "service.log", "no filters");
-    ASSERT_EQ(session.device.LogPackage().Save(CreateLogPackageOptions(file)), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.device.GetLogPackage().Save(CreateLogPackageOptions(file)), DEV_STS_SUCCESS);
     const std::string folder = session.Tree().Path("unpacked");
     ASSERT_EQ(COsFile::Unpackage(folder.c_str(), file.c_str(), false, nullptr, false),
               OS_STS_SUCCESS);
@@ -283,11 +283,11 @@ TEST(LogPackage, IsCreatedInTheBackgroundOneAtATime)
     DeviceSession session;
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     const std::string file = session.Tree().Path("logs.qnl");
-    DevLogPackage& package = session.device.LogPackage();
+    DevLogPackage& package = session.device.GetLogPackage();
     const auto act = [&](const char* a_action) {
         std::string report;
         const EDEVSTS status =
-            package.ControlBackgroundPackage(a_action, CreateLogPackageOptions(file), &report);
+            package.BeginQueryOrCancelPackage(a_action, CreateLogPackageOptions(file), &report);
         return status == DEV_STS_SUCCESS ? report : CDev::GetLexiconStatus(status);
     };
     const auto status = [&] { return OsXmlReadElement(act("status"), "proressstatus"); };
@@ -328,7 +328,7 @@ TEST(LogPackage, ChangesNothingOutsideItsFolders)
     DevLogPackageOptions order = CreateLogPackageOptions("");
     order.folder = "..";
     order.isWithoutPackage = true;
-    EXPECT_EQ(session.device.LogPackage().Save(order), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.device.GetLogPackage().Save(order), DEV_STS_SUCCESS);
     EXPECT_TRUE(fs::exists(beside));
     EXPECT_EQ(TemporaryRoot::Read(root + "/__/qnlog_data/text.log"), "It hums");
 }
@@ -348,7 +348,7 @@ TEST(DeviceSession, EndsRunningOperations)
     ASSERT_EQ(session.device.Calibration().Run(), DEV_STS_SUCCESS);
     ASSERT_EQ(session.device.Diagnostics().Begin(false), DEV_STS_SUCCESS);
     std::string report;
-    ASSERT_EQ(session.device.LogPackage().ControlBackgroundPackage(
+    ASSERT_EQ(session.device.GetLogPackage().BeginQueryOrCancelPackage(
                   "begin", CreateLogPackageOptions(session.Tree().Path("logs.qnl")), &report),
               DEV_STS_SUCCESS);
     session.device.SessionEnd();

@@ -57,7 +57,7 @@ public:
     void StartLogPackage()
     {
         std::string report;
-        ASSERT_EQ(device.LogPackage().ControlBackgroundPackage(
+        ASSERT_EQ(device.GetLogPackage().BeginQueryOrCancelPackage(
                       "begin", {.file = Tree().Path("logs.qnl"), .isFromDriver = true}, &report),
                   DEV_STS_SUCCESS);
         ASSERT_TRUE(

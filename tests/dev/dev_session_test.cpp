@@ -220,7 +220,7 @@ TEST(DeviceSession, CanScanAgainAfterADisconnection)
     session.ControlSimulator("offline");
     EXPECT_EQ(session.ReleaseRemainingImages(), DEV_STS_DISCONNECTED);
     EXPECT_TRUE(WaitUntil([&] { return !session.device.Events().IsOnline(); }));
-    session.device.ApplyReportedChanges();
+    session.device.ApplyChangesFromDeviceLibraries();
     EXPECT_EQ(DbGetSetting(DB_ID_DEVICEONLINE).GetNumber(), DB_ID_DEVICEONLINE_ENUM_FALSE);
     session.device.Scan().End();
     EXPECT_EQ(session.device.SetAttributes(false, false), DEV_STS_DISCONNECTED);
@@ -257,7 +257,7 @@ TEST(DeviceSession, OpensWhenTheScannerIsConnectedLater)
     EXPECT_EQ(DbGetSetting(DB_ID_DEVICEONLINE).GetNumber(), DB_ID_DEVICEONLINE_ENUM_FALSE);
     session.ControlSimulator("online");
     EXPECT_TRUE(WaitUntil([&] {
-        session.device.ApplyReportedChanges();
+        session.device.ApplyChangesFromDeviceLibraries();
         return !session.device.Events().GetInquiry().empty();
     }));
     EXPECT_EQ(session.FetchEventNames(), "deviceonline opencomplete ");
@@ -270,11 +270,11 @@ TEST(DeviceSession, OpensWhenFeederAndFlatbedAreConnected)
     DeviceSession session({"flatbed", "on sessionbegin 1 answer notcomplete"}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_NOTCOMPLETE);
     session.ControlSimulator("online");
-    session.device.ApplyReportedChanges();
+    session.device.ApplyChangesFromDeviceLibraries();
     EXPECT_EQ(session.device.Events().GetInquiry(), "");
     session.ControlSimulator("online", "tav900flatbed");
     EXPECT_TRUE(WaitUntil([&] {
-        session.device.ApplyReportedChanges();
+        session.device.ApplyChangesFromDeviceLibraries();
         return !session.device.Events().GetInquiry().empty();
     }));
     ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
@@ -295,7 +295,7 @@ TEST(DeviceSession, SupportsAFlatbedInAdditionToTheFeeder)
     session.ControlSimulator("lose buttonevent\nbutton 4");
     session.ControlSimulator("button 1", "tav900flatbed");
     EXPECT_TRUE(WaitUntil([&] {
-        session.device.ApplyReportedChanges();
+        session.device.ApplyChangesFromDeviceLibraries();
         return session.FetchEventNames() == "devicebutton ";
     }));
     const std::string log = session.Log();

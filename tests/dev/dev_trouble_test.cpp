@@ -31,7 +31,7 @@ TEST(DeviceTrouble, AShortDisconnectionEndsOnlyTheCurrentScan)
         EXPECT_EQ(session.ReleaseRemainingImages(), DEV_STS_DISCONNECTED);
         session.device.Scan().End();
         EXPECT_TRUE(WaitUntil([&] { return session.device.Events().IsOnline(); }));
-        session.device.ApplyReportedChanges();
+        session.device.ApplyChangesFromDeviceLibraries();
         EXPECT_EQ(DbGetSetting(DB_ID_DEVICEONLINE).GetNumber(), DB_ID_DEVICEONLINE_ENUM_TRUE);
         EXPECT_THAT(session.FetchEventNames(), HasSubstr("deviceoffline "));
         session.ControlSimulator("sheets 1");
@@ -47,9 +47,9 @@ TEST(DeviceTrouble, RetriesToCompleteTheSessionOfALateScanner)
     ASSERT_EQ(session.Open(), DEV_STS_NOTCOMPLETE);
     session.ControlSimulator("online");
     ASSERT_TRUE(WaitUntil([&] { return session.device.Events().IsOnline(); }));
-    session.device.ApplyReportedChanges();
+    session.device.ApplyChangesFromDeviceLibraries();
     EXPECT_EQ(DbGetSetting(DB_ID_DEVICEONLINE).GetNumber(), DB_ID_DEVICEONLINE_ENUM_FALSE);
-    session.device.ApplyReportedChanges();
+    session.device.ApplyChangesFromDeviceLibraries();
     EXPECT_EQ(DbGetSetting(DB_ID_DEVICEONLINE).GetNumber(), DB_ID_DEVICEONLINE_ENUM_TRUE);
     EXPECT_THAT(session.FetchEventNames(), HasSubstr("opencomplete"));
     ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);

@@ -21,9 +21,10 @@ std::string ScannedImage::operator[](const char* a_element) const
 DeviceSession::DeviceSession(const std::vector<std::string>& a_simulatorLines, const char* a_model,
                              const char* a_mirelScript)
     : assistant(database, device),
-      device(&database,
-             {.processRecord =
-                  [this](auto... a_record) { return assistant.InterceptScanOutput(a_record...); }}),
+      device(&database, {.processRecord =
+                             [this](auto... a_record) {
+                                 return assistant.InterceptOutputForAssistant(a_record...);
+                             }}),
       m_logPath(Tree().Path("simulator.log"))
 {
     // Use the device libraries that the build has staged.
@@ -90,7 +91,7 @@ EDEVSTS DeviceSession::ReleaseRemainingImages(std::vector<ScannedImage>* a_image
             }
         } else if (status == DEV_STS_USERINPUT) {
             assistant.Bounce();
-            std::ignore = device.Scan().SendUserInput(output.text.c_str());
+            std::ignore = device.Scan().SendUserAnswerToScanner(output.text.c_str());
         } else if (status != DEV_STS_ENDOFSHEET) {
             return status;
         }

@@ -138,7 +138,7 @@ TEST_F(Reports, OtherReportsAreStored)
     EXPECT_TRUE(IsAccepted("<reportinterfaceopen><simulate><simflatbed>Glass</simflatbed>"
                            "<simmodel>one</simmodel><simmodel>glass</simmodel></simulate>"
                            "</reportinterfaceopen>"));
-    EXPECT_EQ(loaded.db.GetAvailableSimulatorOptions()->models, std::vector<std::string>{"one"});
+    EXPECT_EQ(loaded.db.GetSupportedSimulatorOptions()->models, std::vector<std::string>{"one"});
 
     const DbSetting cartridges = DbGetSetting(DB_ID_CARTRIDGEDETECTED);
     if (cartridges != nullptr) {

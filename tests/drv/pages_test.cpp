@@ -99,7 +99,7 @@ std::string CreateCommandRow(const DrvCommand& a_command)
 {
     EXPECT_NE(nullptr, a_command.about)
         << "say in the row of <" << a_command.name << "> what it does";
-    const std::string after = a_command.after;
+    const std::string after = a_command.prerequisite;
     const bool isSetting = after.find('=') != after.npos;
     return "| `" + CreateExample(a_command) + "` | " + OsStrOrDefault(a_command.about) + " | " +
            DescribeStates(a_command) + (isSetting ? ", with `" + after + "`" : "") + " |\n";
@@ -202,7 +202,7 @@ private:
 
     void RunWithPrerequisite(const DrvCommand& a_command, bool a_mayFail = false)
     {
-        const std::string after = a_command.after;
+        const std::string after = a_command.prerequisite;
         if (after.starts_with('<')) {
             const DrvCommand& other = Find(std::string_view(after).substr(1, after.size() - 2));
             if (&other != m_lastCommand && IsAllowed(other, m_state)) {

@@ -37,7 +37,7 @@ protected:
     {
         std::vector<OsUsbFind> devices;
         std::ignore =
-            OsAppendDevicesFromFile(OsServiceFilePath("lists", "usb.list"), 1000, &devices);
+            OsAppendDevicesFromFile(OsScannerServiceFilePath("lists", "usb.list"), 1000, &devices);
         std::string numbers;
         for (const OsUsbFind& device : devices) {
             numbers += device.serialnumber + std::string(" ");
@@ -168,7 +168,8 @@ TEST(NicList, IsUpdatedWhenInterfacesChange)
         };
         using Names = std::multiset<std::string>;
         const auto listed = [] {
-            const std::string list = TemporaryRoot::Read(OsServiceFilePath("lists", "nic.list"));
+            const std::string list =
+                TemporaryRoot::Read(OsScannerServiceFilePath("lists", "nic.list"));
             Names names;
             for (OsXmlElementIterator nics(list, "nic"); nics.Next();) {
                 const std::string nic(nics.Content());

@@ -81,7 +81,7 @@ class ScannerServiceProcesses : public testing::Test {
 protected:
     void SetUp() override
     {
-        TemporaryRoot::Write(OsServiceFilePath("filters", "tav100.filter"),
+        TemporaryRoot::Write(OsScannerServiceFilePath("filters", "tav100.filter"),
                              "<devicelist><device>" + m_model.CreateDeviceElements("usb", "") +
                                  "</device></devicelist>");
         m_scanner.Plug();
@@ -131,7 +131,7 @@ TEST_F(ScannerServiceProcesses, ReportConnectedAndDisconnectedScanners)
     EXPECT_EQ(0, service->WaitForExit());
     EXPECT_EQ("disconnected 1", last.ReadLine());
     for (const char* const name : {"online", "usb.list", "tav100.pnp.list"}) {
-        EXPECT_FALSE(OsPathExists(OsServiceFilePath("lists", name))) << name;
+        EXPECT_FALSE(OsPathExists(OsScannerServiceFilePath("lists", name))) << name;
     }
 }
 

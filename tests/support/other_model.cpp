@@ -14,7 +14,7 @@ namespace fs = std::filesystem;
 
 bool IsModelOrRerunTest(const char* a_model)
 {
-    if (OsGetOwnLibraryModel() == a_model) {
+    if (OsGetModelFromLibraryPath() == a_model) {
         return true;
     }
     // If this is already the child process, it must not start another one. Otherwise, processes

@@ -215,11 +215,11 @@ void COsMemImpl::FreeHeap(void* a_block, OsMemCaller a_caller)
 }
 
 void COsMemImpl::LogAndReleaseBlock(OsMemBlock& a_block, const OsMemCounters& a_counters,
-                                    OsMemCaller a_caller, unsigned a_flag)
+                                    OsMemCaller a_caller, unsigned a_logFlags)
 {
-    const bool isForeign = (a_flag & OS_LOGFLAG_FOREIGN) != 0;
+    const bool isForeign = (a_logFlags & OS_LOGFLAG_FOREIGN) != 0;
     if (OsMemIsLoggingEnabled()) {
-        OsMemLogBlock(a_caller, a_flag & 0xFFF, isForeign ? "-**" : "-", a_block, a_counters,
+        OsMemLogBlock(a_caller, a_logFlags & 0xFFF, isForeign ? "-**" : "-", a_block, a_counters,
                       "  FN:", a_block.details == nullptr ? "" : a_block.details->name.c_str());
     }
     if (!isForeign) {

@@ -331,7 +331,7 @@ public:
     }
 
     T* Get() const { return m_data; }
-    size_t GetCount() const { return m_count; }
+    size_t GetElementCount() const { return m_count; }
     T& operator[](size_t a_index) const { return m_data[a_index]; }
     explicit operator bool() const { return m_data != nullptr; }
 

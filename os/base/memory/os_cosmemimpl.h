@@ -125,7 +125,7 @@ public:
     EOSSTS SharedLock(const void* a_address, OsMemCaller a_caller);
     EOSSTS SharedTestLock(const void* a_address, OsMemCaller a_caller);
     EOSSTS SharedUnlock(const void* a_address, OsMemCaller a_caller);
-    EOSSTS FlushSharedBlock(const void* a_address, bool a_updatesMappings);
+    EOSSTS FlushSharedBlock(const void* a_address, bool a_invalidatesOtherMappings);
     EOSSHAREDMODE SetSharedMode(EOSSHAREDMODE a_mode, bool a_isLogged);
     // Finds the block by its address or by its path. The other argument is null.
     EOSSTS GetSettings(const void* a_address, const char* a_path, OsMemSettings* a_settings,
@@ -139,13 +139,13 @@ private:
     void* Create(size_t a_size, OsMemCaller a_caller, unsigned a_flag, const char* a_name,
                  std::unique_ptr<OsMemExtraData> a_details);
 
-    // RemoveFromTable and RemoveFreeableBlock move a block from the table to *a_block. They return
-    // false if there is no such block. *a_counters receives the new counters; a_counters may be
-    // null.
+    // RemoveFromTable and RemoveFreeableBlockFromTable move a block from the table to *a_block.
+    // They return false if there is no such block. *a_counters receives the new counters;
+    // a_counters may be null.
     bool Add(OsMemBlock& a_block, OsMemCounters* a_counters); // a_block is moved, except on failure
     bool RemoveFromTable(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters);
-    bool RemoveFreeableBlock(const std::string& a_keyPrefix, OsMemBlock* a_block,
-                             OsMemCounters* a_counters);
+    bool RemoveFreeableBlockFromTable(const std::string& a_keyPrefix, OsMemBlock* a_removedBlock,
+                                      OsMemCounters* a_counters);
     // Like RemoveFromTable, but for callers that have locked m_lock.
     bool RemoveFromTableLocked(const void* a_address, OsMemBlock* a_block,
                                OsMemCounters* a_counters) OS_REQUIRES(m_lock);
@@ -158,14 +158,14 @@ private:
 
     void* AllocateMemory(size_t a_size, unsigned a_memoryFlags, OsMemBlock* a_block);
     void ReleaseBlock(OsMemBlock& a_block, OsMemCaller a_caller);
-    // Logs a block that has been removed from the table. Also releases the block, unless a_flag
+    // Logs a block that has been removed from the table. Also releases the block, unless a_logFlags
     // contains OS_LOGFLAG_FOREIGN. Call this function without m_lock.
     void LogAndReleaseBlock(OsMemBlock& a_block, const OsMemCounters& a_counters,
-                            OsMemCaller a_caller, unsigned a_flag);
+                            OsMemCaller a_caller, unsigned a_logFlags);
 
-    void InitializeSharedMode();
+    void InitializeSharedMemoryMode();
     bool MapSharedBlock(OsMemBlock& a_block, EOSSHAREDALLOC a_openMode, size_t a_windowOffset,
-                        size_t a_windowSize, int a_options);
+                        size_t a_windowSize, int a_sharedOptions);
     void UnmapSharedBlock(OsMemBlock& a_block);
     template <class Change>
     EOSSTS ChangeSharedFileLock(const void* a_address, OsMemCaller a_caller, Change a_change);

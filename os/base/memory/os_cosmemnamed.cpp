@@ -101,7 +101,7 @@ void COsMemImpl::ThreadSafeFree(const char* a_name, OsMemCaller a_caller, unsign
     const std::string wanted = name.empty() ? "" : CreateKeyPrefix(name);
     OsMemBlock block;
     OsMemCounters counters;
-    while (RemoveFreeableBlock(wanted, &block, &counters)) {
+    while (RemoveFreeableBlockFromTable(wanted, &block, &counters)) {
         LogAndReleaseBlock(block, counters, a_caller, a_flag);
     }
 }
@@ -111,8 +111,8 @@ void COsMemImpl::ThreadSafeFree(const char* a_name, OsMemCaller a_caller, unsign
 //
 // The lock is held from the search until the removal, because several threads may search for the
 // same block.
-bool COsMemImpl::RemoveFreeableBlock(const std::string& a_keyPrefix, OsMemBlock* a_block,
-                                     OsMemCounters* a_counters)
+bool COsMemImpl::RemoveFreeableBlockFromTable(const std::string& a_keyPrefix,
+                                              OsMemBlock* a_removedBlock, OsMemCounters* a_counters)
 {
     const OsGuard guard(m_lock);
     for (auto row = m_namedRows.lower_bound(":"); row != m_namedRows.end() && row->first[0] == ':';
@@ -121,7 +121,7 @@ bool COsMemImpl::RemoveFreeableBlock(const std::string& a_keyPrefix, OsMemBlock*
         const bool isWanted = !a_keyPrefix.empty() && row->first.starts_with(a_keyPrefix);
         if (block.type != OS_MEMTYPE_MEMORYMAP &&
             (isWanted || !OsIsThreadRunning(GetThreadIdFromKey(row->first)))) {
-            return RemoveFromTableLocked(block.address, a_block, a_counters);
+            return RemoveFromTableLocked(block.address, a_removedBlock, a_counters);
         }
     }
     return false;

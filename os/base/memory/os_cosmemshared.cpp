@@ -183,7 +183,7 @@ void* COsMemImpl::SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, siz
         OS_LOG_DEBUG("mem>>> no file to share...<%s>", a_path);
         return nullptr;
     }
-    InitializeSharedMode();
+    InitializeSharedMemoryMode();
     OsMemBlock block;
     block.type = OS_MEMTYPE_MEMORYMAP;
     block.size = a_size;
@@ -214,7 +214,7 @@ void* COsMemImpl::SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, siz
 // Opens the file of a new block and maps the first window. On failure returns false and logs the
 // reason.
 bool COsMemImpl::MapSharedBlock(OsMemBlock& a_block, EOSSHAREDALLOC a_openMode,
-                                size_t a_windowOffset, size_t a_windowSize, int a_options)
+                                size_t a_windowOffset, size_t a_windowSize, int a_sharedOptions)
 {
     OsMemExtraData& details = *a_block.details;
     const char* const path = details.name.c_str();
@@ -228,7 +228,7 @@ bool COsMemImpl::MapSharedBlock(OsMemBlock& a_block, EOSSHAREDALLOC a_openMode,
     if (IsRestOfBlock(a_block.size)) {
         a_block.size = GetFileLength(details.file.Get());
     }
-    if (!SetFileLengthIfRequired(a_openMode, a_options, details, a_block.size)) {
+    if (!SetFileLengthIfRequired(a_openMode, a_sharedOptions, details, a_block.size)) {
         OS_LOG_SEVERE("mem>>> ftruncate failed...<%s>", path);
         return false;
     }
@@ -240,7 +240,7 @@ bool COsMemImpl::MapSharedBlock(OsMemBlock& a_block, EOSSHAREDALLOC a_openMode,
     const size_t size = IsRestOfBlock(a_windowSize) ? rest : std::min(a_windowSize, rest);
     if (!MapFileWindow(details, a_windowOffset, size, &details.window)) {
         OS_LOG_SEVERE("mem>>> mmap failed...<%s> o=%zu v=%zu ro=%d f=0x%x %d", path, a_windowOffset,
-                      size, details.isReadOnly, a_options, errno);
+                      size, details.isReadOnly, a_sharedOptions, errno);
         return false;
     }
     a_block.address = details.window.address;

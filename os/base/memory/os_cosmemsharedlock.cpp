@@ -95,7 +95,7 @@ EOSSTS COsMemImpl::SharedUnlock(const void* a_address, OsMemCaller a_caller)
 
 // The table of blocks isn't locked while the data is written, so that other threads don't have to
 // wait for the disk.
-EOSSTS COsMemImpl::FlushSharedBlock(const void* a_address, bool a_updatesMappings)
+EOSSTS COsMemImpl::FlushSharedBlock(const void* a_address, bool a_invalidatesOtherMappings)
 {
     const char* fault = nullptr;
     OsMemWindow view;
@@ -106,7 +106,8 @@ EOSSTS COsMemImpl::FlushSharedBlock(const void* a_address, bool a_updatesMapping
         }
     }
     if (fault == nullptr &&
-        msync(view.pages, view.mapped, MS_SYNC | (a_updatesMappings ? MS_INVALIDATE : 0)) != 0) {
+        msync(view.pages, view.mapped,
+              MS_SYNC | (a_invalidatesOtherMappings ? MS_INVALIDATE : 0)) != 0) {
         fault = "mem>>> msync failed...";
     }
     if (fault != nullptr) {
@@ -182,7 +183,7 @@ EOSSHAREDMODE COsMemImpl::SetSharedMode(EOSSHAREDMODE a_mode, bool a_isLogged)
 
 // Sets m_sharedMode to the configured value, unless it is already set. The value is only logged
 // (see EOSSHAREDMODE). Called before a shared block is allocated.
-void COsMemImpl::InitializeSharedMode()
+void COsMemImpl::InitializeSharedMemoryMode()
 {
     if (m_sharedMode != OS_SHAREDMODE_UNDEFINED) {
         return;

@@ -71,21 +71,21 @@ bool OsIniCache::ApplyEdits(const std::vector<Edit>& a_edits, OsIniText& a_text)
 // Reads the file and applies the changes that haven't been written yet. Returns false if the file
 // exists but can't be read, or if the text becomes too large. If the file can't be read, the
 // previous text is kept.
-bool OsIniCache::Load(Profile& a_profile)
+bool OsIniCache::Load(IniFile& a_file)
 {
-    const OsFileState state(a_profile.path);
+    const OsFileState state(a_file.path);
     const std::optional<std::string> content =
-        OsReadIniFile(a_profile.path, OsIniText::ms_maxFileSize);
+        OsReadIniFile(a_file.path, OsIniText::ms_maxFileSize);
     if (!content) {
-        OS_LOG_DEBUG("profile fopen failed...<%s>", a_profile.path.c_str());
-        a_profile.state = {};
+        OS_LOG_DEBUG("profile fopen failed...<%s>", a_file.path.c_str());
+        a_file.state = {};
         return !state;
     }
-    a_profile.text = OsIniText(*content);
-    a_profile.state = state;
+    a_file.text = OsIniText(*content);
+    a_file.state = state;
     // If the file has grown, the changes may no longer fit.
-    if (!ApplyEdits(a_profile.edits, a_profile.text)) {
-        OS_LOG_SEVERE(s_tooLarge, a_profile.path.c_str());
+    if (!ApplyEdits(a_file.edits, a_file.text)) {
+        OS_LOG_SEVERE(s_tooLarge, a_file.path.c_str());
         return false;
     }
     return true;
@@ -93,126 +93,126 @@ bool OsIniCache::Load(Profile& a_profile)
 
 // Reads the file again if another process has changed it, and applies the changes of this process
 // to the new text. If the file was deleted, the previous text is kept.
-void OsIniCache::ReloadIfChanged(Profile& a_profile)
+void OsIniCache::ReloadIfChanged(IniFile& a_file)
 {
-    const OsFileState state(a_profile.path);
-    if (state && state != a_profile.state) {
-        if (!a_profile.edits.empty()) {
-            OS_LOG_DEBUG("we're reloading over a dirty profile...<%s>", a_profile.path.c_str());
+    const OsFileState state(a_file.path);
+    if (state && state != a_file.state) {
+        if (!a_file.edits.empty()) {
+            OS_LOG_DEBUG("we're reloading over a dirty profile...<%s>", a_file.path.c_str());
         }
-        std::ignore = Load(a_profile); // after an error, the previous text is used
+        std::ignore = Load(a_file); // after an error, the previous text is used
     }
 }
 
-OsIniCache::Profile* OsIniCache::Find(const std::string& a_path)
+OsIniCache::IniFile* OsIniCache::Find(const std::string& a_path)
 {
     const auto found = std::find_if(m_files.begin(), m_files.end(),
-                                    [&](const Profile& a_each) { return a_each.path == a_path; });
+                                    [&](const IniFile& a_each) { return a_each.path == a_path; });
     return found == m_files.end() ? nullptr : &*found;
 }
 
 // Writes all files and removes them from the cache. A file that can't be written remains in the
 // cache, because its folder may become available again.
-void OsIniCache::FlushAndEvictFiles()
+void OsIniCache::FlushAndEvictAllFiles()
 {
-    std::erase_if(m_files, [](Profile& a_profile) {
-        const bool isWritten = Flush(a_profile) == OS_STS_SUCCESS;
+    std::erase_if(m_files, [](IniFile& a_file) {
+        const bool isWritten = Flush(a_file) == OS_STS_SUCCESS;
         if (!isWritten) {
-            OS_LOG_ERROR("profile can't be written yet...<%s>", a_profile.path.c_str());
+            OS_LOG_ERROR("profile can't be written yet...<%s>", a_file.path.c_str());
         }
         return isWritten;
     });
 }
 
-OsIniCache::Profile* OsIniCache::FindOrLoad(const std::string& a_path)
+OsIniCache::IniFile* OsIniCache::FindOrLoadFile(const std::string& a_path)
 {
     if (a_path.empty() || a_path.size() >= g_osPathSize) {
         return nullptr;
     }
-    if (Profile* const found = Find(a_path)) {
+    if (IniFile* const found = Find(a_path)) {
         ReloadIfChanged(*found);
         return found;
     }
     if (m_files.size() >= ms_maxFiles) {
-        FlushAndEvictFiles();
+        FlushAndEvictAllFiles();
     }
-    Profile& profile = m_files.emplace_back();
-    profile.path = a_path;
-    std::ignore = Load(profile); // after an error, the text is empty
-    return &profile;
+    IniFile& iniFile = m_files.emplace_back();
+    iniFile.path = a_path;
+    std::ignore = Load(iniFile); // after an error, the text is empty
+    return &iniFile;
 }
 
 std::optional<std::string> OsIniCache::Get(const std::string& a_path, const char* a_section,
                                            const char* a_key)
 {
     const OsGuard guard(m_lock);
-    const Profile* const profile = FindOrLoad(a_path);
+    const IniFile* const iniFile = FindOrLoadFile(a_path);
     const std::optional<std::string_view> value =
-        profile == nullptr ? std::nullopt : profile->text.Get(a_section, a_key);
+        iniFile == nullptr ? std::nullopt : iniFile->text.Get(a_section, a_key);
     return value ? std::optional(std::string(*value)) : std::nullopt;
 }
 
 EOSSTS OsIniCache::Change(const std::string& a_path, Edit a_edit)
 {
     const OsGuard guard(m_lock);
-    Profile* const profile = FindOrLoad(a_path);
-    if (profile == nullptr) {
+    IniFile* const iniFile = FindOrLoadFile(a_path);
+    if (iniFile == nullptr) {
         OS_LOG_SEVERE("failed to create profile...<%s>", a_path.c_str());
         return OS_STS_FAILED;
     }
-    const bool isChange = a_edit.value || profile->text.HasKey(a_edit.section, a_edit.key);
-    if (!ApplyEdits({a_edit}, profile->text)) {
+    const bool isChange = a_edit.value || iniFile->text.HasKey(a_edit.section, a_edit.key);
+    if (!ApplyEdits({a_edit}, iniFile->text)) {
         OS_LOG_SEVERE(s_tooLarge, a_path.c_str());
         return OS_STS_FAILED;
     }
     if (!isChange) {
         return OS_STS_SUCCESS; // there was nothing to delete, so the file needn't be written
     }
-    std::erase_if(profile->edits, [&](const Edit& a_old) {
+    std::erase_if(iniFile->edits, [&](const Edit& a_old) {
         return strcasecmp(a_old.section.c_str(), a_edit.section.c_str()) == 0 &&
                strcasecmp(a_old.key.c_str(), a_edit.key.c_str()) == 0;
     });
-    profile->edits.push_back(std::move(a_edit));
+    iniFile->edits.push_back(std::move(a_edit));
     return OS_STS_SUCCESS;
 }
 
 bool OsIniCache::HasUnwrittenChanges(const std::string& a_path)
 {
     const OsGuard guard(m_lock);
-    const Profile* const profile = Find(a_path);
-    return profile != nullptr && !profile->edits.empty();
+    const IniFile* const iniFile = Find(a_path);
+    return iniFile != nullptr && !iniFile->edits.empty();
 }
 
 EOSSTS OsIniCache::Flush(const std::string& a_path)
 {
     const OsGuard guard(m_lock);
-    Profile* const profile = Find(a_path);
-    if (profile == nullptr) {
+    IniFile* const iniFile = Find(a_path);
+    if (iniFile == nullptr) {
         OS_LOG_SEVERE("s_aoscfgprofile is full...sorry...<%s>", a_path.c_str());
         return OS_STS_FAILED;
     }
-    return Flush(*profile);
+    return Flush(*iniFile);
 }
 
-EOSSTS OsIniCache::Flush(Profile& a_profile)
+EOSSTS OsIniCache::Flush(IniFile& a_file)
 {
-    if (a_profile.edits.empty()) {
+    if (a_file.edits.empty()) {
         return OS_STS_SUCCESS;
     }
-    const char* const path = a_profile.path.c_str();
+    const char* const path = a_file.path.c_str();
     OS_LOG_DEBUG("trying to write profile...<%s>", path);
-    const OsIniFolderLock lock(a_profile.path);
-    if (!lock || !Load(a_profile)) {
+    const OsIniFolderLock lock(a_file.path);
+    if (!lock || !Load(a_file)) {
         return OS_STS_FAILED;
     }
-    const std::string content = a_profile.text.ToFileContent();
+    const std::string content = a_file.text.ToFileContent();
     if (COsFile::ReplaceFile(path, content.data(), content.size()) != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("Could not truncate the file, it might be readonly...<%s>", path);
         return OS_STS_FAILED;
     }
     chmod(path, OsGetSharedFileMode()); // other users must be able to change the file, too
-    a_profile.edits.clear();
-    a_profile.state = OsFileState(a_profile.path);
+    a_file.edits.clear();
+    a_file.state = OsFileState(a_file.path);
     OS_LOG_DEBUG("profile successfully written...<%s>", path);
     return OS_STS_SUCCESS;
 }

@@ -42,7 +42,7 @@ private:
     static constexpr size_t ms_maxFiles = 8;
 
     // An INI file in the cache.
-    struct Profile {
+    struct IniFile {
         std::string path;
         OsFileState state;       // the state of the file when it was last read or written
         OsIniText text;          // the content of the file, including the edits
@@ -50,15 +50,15 @@ private:
     };
 
     static bool ApplyEdits(const std::vector<Edit>& a_edits, OsIniText& a_text);
-    static bool Load(Profile& a_profile);
-    static void ReloadIfChanged(Profile& a_profile);
-    static EOSSTS Flush(Profile& a_profile);
-    Profile* Find(const std::string& a_path) OS_REQUIRES(m_lock);
-    Profile* FindOrLoad(const std::string& a_path) OS_REQUIRES(m_lock);
-    void FlushAndEvictFiles() OS_REQUIRES(m_lock);
+    static bool Load(IniFile& a_file);
+    static void ReloadIfChanged(IniFile& a_file);
+    static EOSSTS Flush(IniFile& a_file);
+    IniFile* Find(const std::string& a_path) OS_REQUIRES(m_lock);
+    IniFile* FindOrLoadFile(const std::string& a_path) OS_REQUIRES(m_lock);
+    void FlushAndEvictAllFiles() OS_REQUIRES(m_lock);
 
     OsMutex m_lock; // must not be a spin lock, because files are written while it is held
-    std::vector<Profile> m_files OS_GUARDED_BY(m_lock);
+    std::vector<IniFile> m_files OS_GUARDED_BY(m_lock);
 };
 
 // Locks the INI files in a folder, so that no other OsIniFolderLock can lock them, in this process

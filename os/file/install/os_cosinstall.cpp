@@ -19,8 +19,8 @@ OsInstallDriverItem* COsInstallImpl::GetNextDriver(bool a_fromStart)
     return GetNextElement(m_drivers, a_fromStart, &m_nextDriver);
 }
 
-const OsFileAndProcess* COsInstallImpl::GetNextProcess(const OsInstallDriverItem* a_driver,
-                                                       bool a_fromStart)
+const OsFileAndProcess*
+COsInstallImpl::GetNextProcessUsingDriver(const OsInstallDriverItem* a_driver, bool a_fromStart)
 {
     return a_driver == nullptr ? nullptr
                                : GetNextElement(a_driver->processes, a_fromStart, &m_nextProcess);
@@ -56,11 +56,11 @@ OsInstallDriverItem* COsInstall::GetNextDriver()
 }
 const OsFileAndProcess* COsInstall::GetFirstDriverProcess(const OsInstallDriverItem* a_driver)
 {
-    return OsCallImpl(m_impl, &COsInstallImpl::GetNextProcess, a_driver, true);
+    return OsCallImpl(m_impl, &COsInstallImpl::GetNextProcessUsingDriver, a_driver, true);
 }
 const OsFileAndProcess* COsInstall::GetNextDriverProcess(const OsInstallDriverItem* a_driver)
 {
-    return OsCallImpl(m_impl, &COsInstallImpl::GetNextProcess, a_driver, false);
+    return OsCallImpl(m_impl, &COsInstallImpl::GetNextProcessUsingDriver, a_driver, false);
 }
 const char* COsInstall::GetFirstDriverProgramGroup(const OsInstallDriverItem* a_driver)
 {

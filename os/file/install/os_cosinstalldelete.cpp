@@ -226,9 +226,9 @@ bool CanDeleteDrivers()
 
 } // namespace
 
-bool COsInstallImpl::ContainsKnownDriver(const OsDriverDeletion& a_deletion,
-                                         const std::string& a_folder,
-                                         const std::string& a_driverKind) const
+bool COsInstallImpl::ContainsDriverOfBrand(const OsDriverDeletion& a_deletion,
+                                           const std::string& a_folder,
+                                           const std::string& a_driverKind) const
 {
     const auto products = GetProductsOfBrand();
     return std::any_of(products.begin(), products.end(), [&](const OsFileProductList* a_product) {
@@ -237,7 +237,7 @@ bool COsInstallImpl::ContainsKnownDriver(const OsDriverDeletion& a_deletion,
     });
 }
 
-bool COsInstallImpl::ContainsUnknownDriver(const std::string& a_folder) const
+bool COsInstallImpl::ContainsUnlistedDriver(const std::string& a_folder) const
 {
     std::set<std::string> known = {"vuscannerservice"}; // a program that all drivers use
     for (const OsFileProductList* product : GetProductsOfBrand()) {
@@ -295,7 +295,7 @@ EOSSTS COsInstallImpl::DeleteDriverAndAccessories(OsDriverDeletion& a_deletion,
     if (isWanted(OS_INSTALLDELETE_PROGRAMGROUPS)) {
         outcome.Add(DeleteProgramGroups(a_deletion, driver));
     }
-    outcome.Add(DeleteAccessoryDrivers(a_deletion, driver));
+    outcome.Add(DeleteUnneededFlatbedDrivers(a_deletion, driver));
     if (isWanted(OS_INSTALLDELETE_FLATBEDS)) {
         outcome.Add(DeleteFlatbedDrivers(a_deletion));
     }
@@ -306,10 +306,10 @@ EOSSTS COsInstallImpl::DeleteDriverAndAccessories(OsDriverDeletion& a_deletion,
 }
 
 // Deletes the flatbed drivers that belong to a_driver, unless another sheet-fed driver needs them.
-EOSSTS COsInstallImpl::DeleteAccessoryDrivers(OsDriverDeletion& a_deletion,
-                                              const OsInstallDriverItem& a_driver)
+EOSSTS COsInstallImpl::DeleteUnneededFlatbedDrivers(OsDriverDeletion& a_deletion,
+                                                    const OsInstallDriverItem& a_driver)
 {
-    if (ContainsUnknownDriver(OsGetDriversFolder())) {
+    if (ContainsUnlistedDriver(OsGetDriversFolder())) {
         return OS_STS_FILENOTFOUND; // the unknown driver may need any of the flatbed drivers
     }
     const auto isNeeded = [&](const std::string& a_model) {
@@ -337,7 +337,7 @@ EOSSTS COsInstallImpl::DeleteAccessoryDrivers(OsDriverDeletion& a_deletion,
 EOSSTS COsInstallImpl::DeleteFlatbedDrivers(OsDriverDeletion& a_deletion)
 {
     const std::string drivers = OsGetDriversFolder();
-    if (ContainsKnownDriver(a_deletion, drivers, "adf") || ContainsUnknownDriver(drivers)) {
+    if (ContainsDriverOfBrand(a_deletion, drivers, "adf") || ContainsUnlistedDriver(drivers)) {
         return OS_STS_FILENOTFOUND;
     }
     CombinedStatus outcome;
@@ -353,7 +353,7 @@ EOSSTS COsInstallImpl::DeleteFlatbedDrivers(OsDriverDeletion& a_deletion)
 EOSSTS COsInstallImpl::DeleteBrandFolders(OsDriverDeletion& a_deletion)
 {
     const auto hasDriver = [&](const std::string& a_folder) {
-        return ContainsKnownDriver(a_deletion, a_folder, "") || ContainsUnknownDriver(a_folder);
+        return ContainsDriverOfBrand(a_deletion, a_folder, "") || ContainsUnlistedDriver(a_folder);
     };
     // Keep the folders of the brand if the caller's product list contains no product of this brand,
     // because they may belong to other software. Also keep them if a remaining driver needs the
@@ -362,9 +362,9 @@ EOSSTS COsInstallImpl::DeleteBrandFolders(OsDriverDeletion& a_deletion)
         return OS_STS_FILENOTFOUND;
     }
     CombinedStatus outcome;
-    for (const std::string& folder : OsReplaceBrandInPaths(s_brandFolders)) {
+    for (const std::string& folder : OsReplaceMorvaWithBrand(s_brandFolders)) {
         if (a_deletion.Exists(folder) && !hasDriver(folder)) {
-            a_deletion.RecordStep("delete brand folder.............." + OsGetInstallBrand() +
+            a_deletion.RecordStep("delete brand folder.............." + OsGetConfiguredBrandName() +
                                   " - " + folder);
             outcome.Add(a_deletion.DeleteFolder(folder));
         }

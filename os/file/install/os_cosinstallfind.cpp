@@ -13,7 +13,7 @@
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
 
-std::string OsGetInstallBrand()
+std::string OsGetConfiguredBrandName()
 {
     return COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANY_NAME_SHORT);
 }
@@ -48,12 +48,12 @@ constexpr const char* s_locations[] = {
     "/usr/local/lib64/libtwaindsm.so",
     "/var/morva",
 };
-constexpr std::string_view s_brandWord = "morva"; // the word that OsReplaceBrandInPaths replaces
+constexpr std::string_view s_brandWord = "morva"; // the word that OsReplaceMorvaWithBrand replaces
 
 // Returns the folder in which old versions of the driver a_driverName wrote their logs.
 std::string GetLegacyLogFolder(const std::string& a_driverName)
 {
-    const std::string brand = OsGetInstallBrand();
+    const std::string brand = OsGetConfiguredBrandName();
     return "/var/" + (OsEqualsIgnoringCase(brand, "morva") ? "tav_morva" : brand) + '/' +
            a_driverName;
 }
@@ -169,11 +169,11 @@ bool IsScannerConnected(const OsInstallDriverItem& a_driver,
 
 } // namespace
 
-std::string OsGetDriversFolder() { return "/opt/" + OsToLower(OsGetInstallBrand()); }
+std::string OsGetDriversFolder() { return "/opt/" + OsToLower(OsGetConfiguredBrandName()); }
 
-std::vector<std::string> OsReplaceBrandInPaths(std::span<const char* const> a_paths)
+std::vector<std::string> OsReplaceMorvaWithBrand(std::span<const char* const> a_paths)
 {
-    const std::string brand = OsGetInstallBrand();
+    const std::string brand = OsGetConfiguredBrandName();
     std::vector<std::string> result;
     if (!OsIsSafeFileName(brand)) {
         OS_LOG_ERROR("no usable brand...<%s>", brand.c_str());
@@ -200,7 +200,7 @@ std::vector<std::string> OsReplaceBrandInPaths(std::span<const char* const> a_pa
 
 std::vector<const OsFileProductList*> COsInstallImpl::GetProductsOfBrand() const
 {
-    const std::string brand = OsGetInstallBrand();
+    const std::string brand = OsGetConfiguredBrandName();
     std::vector<const OsFileProductList*> products;
     for (const OsFileProductList* product = m_products;
          product != nullptr && product->brand[0] != '\0'; ++product) {
@@ -214,7 +214,7 @@ std::vector<const OsFileProductList*> COsInstallImpl::GetProductsOfBrand() const
 EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
 {
     m_drivers.clear();
-    m_locations = OsReplaceBrandInPaths(s_locations);
+    m_locations = OsReplaceMorvaWithBrand(s_locations);
     if (m_locations.empty()) {
         return OS_STS_FAILED;
     }
@@ -250,7 +250,7 @@ EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
         if (item.isOnline) {
             item.status = "online";
         }
-        if (item.status.empty() && IsFlatbedWithMissingModel(item)) {
+        if (item.status.empty() && IsFlatbedWithMissingModelDriver(item)) {
             item.status = "flatbed";
         }
         if (!item.status.empty()) {
@@ -260,7 +260,7 @@ EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
     return OS_STS_SUCCESS;
 }
 
-bool COsInstallImpl::IsFlatbedWithMissingModel(const OsInstallDriverItem& a_driver)
+bool COsInstallImpl::IsFlatbedWithMissingModelDriver(const OsInstallDriverItem& a_driver)
 {
     return OsEqualsIgnoringCase(a_driver.kind, "flatbed") &&
            std::any_of(a_driver.models.begin(), a_driver.models.end(),

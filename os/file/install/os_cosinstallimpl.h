@@ -18,10 +18,11 @@ public:
     explicit COsInstallImpl(const OsFileProductList* a_products) : m_products(a_products) {}
 
     EOSSTS UpdateDriverInfo(bool a_ignoreLogFolders);
-    // GetNextDriver, GetNextProcess and GetNextProgramGroup return the first element if a_fromStart
-    // is true, otherwise the next one. They return null after the last element.
+    // GetNextDriver, GetNextProcessUsingDriver and GetNextProgramGroup return the first element if
+    // a_fromStart is true, otherwise the next one. They return null after the last element.
     OsInstallDriverItem* GetNextDriver(bool a_fromStart);
-    const OsFileAndProcess* GetNextProcess(const OsInstallDriverItem* a_driver, bool a_fromStart);
+    const OsFileAndProcess* GetNextProcessUsingDriver(const OsInstallDriverItem* a_driver,
+                                                      bool a_fromStart);
     const char* GetNextProgramGroup(const OsInstallDriverItem* a_driver, bool a_fromStart);
     OsInstallDriverItem* FindDriver(const char* a_name);
 
@@ -37,18 +38,18 @@ private:
     // Returns true if a_folder contains a driver of the configured brand that is in m_products.
     // a_driverKind is "adf", "flatbed", or empty for all drivers. Drivers that a_deletion has
     // deleted in its dry run are ignored.
-    bool ContainsKnownDriver(const OsDriverDeletion& a_deletion, const std::string& a_folder,
-                             const std::string& a_driverKind) const;
+    bool ContainsDriverOfBrand(const OsDriverDeletion& a_deletion, const std::string& a_folder,
+                               const std::string& a_driverKind) const;
     // Returns true if a_folder contains a driver that isn't in the caller's list of products. This
     // can happen if the caller is older than the driver.
-    bool ContainsUnknownDriver(const std::string& a_folder) const;
+    bool ContainsUnlistedDriver(const std::string& a_folder) const;
     // Returns true if a_driver is a flatbed driver, and FindDriver doesn't find all drivers that
     // a_driver.models names. UpdateDriverInfo lists such a flatbed driver even if it has no folder.
-    bool IsFlatbedWithMissingModel(const OsInstallDriverItem& a_driver);
+    bool IsFlatbedWithMissingModelDriver(const OsInstallDriverItem& a_driver);
 
     EOSSTS DeleteDriverAndAccessories(OsDriverDeletion& a_deletion, OsInstallDriverItem* a_driver);
-    EOSSTS DeleteAccessoryDrivers(OsDriverDeletion& a_deletion,
-                                  const OsInstallDriverItem& a_driver);
+    EOSSTS DeleteUnneededFlatbedDrivers(OsDriverDeletion& a_deletion,
+                                        const OsInstallDriverItem& a_driver);
     EOSSTS DeleteFlatbedDrivers(OsDriverDeletion& a_deletion);
     EOSSTS DeleteBrandFolders(OsDriverDeletion& a_deletion);
 
@@ -58,18 +59,18 @@ private:
     std::vector<std::string> m_steps;        // descriptions of the steps of the last deletion
     std::vector<const char*> m_stepPointers; // m_steps in the form that DeleteDriver returns
 
-    // The indexes of the elements that GetNextDriver, GetNextProcess and GetNextProgramGroup will
-    // return next.
+    // The indexes of the elements that GetNextDriver, GetNextProcessUsingDriver and
+    // GetNextProgramGroup will return next.
     size_t m_nextDriver = 0;
     size_t m_nextProcess = 0;
     size_t m_nextProgramGroup = 0;
 };
 
-std::string OsGetInstallBrand();  // returns the name of the configured brand
-std::string OsGetDriversFolder(); // returns the folder that contains a folder for each driver
+std::string OsGetConfiguredBrandName(); // returns the name of the configured brand
+std::string OsGetDriversFolder();       // returns the folder that contains a folder for each driver
 // Returns a_paths with the configured brand instead of the word "morva". If the brand is "Acme",
 // for example, "/opt/morva" becomes "/opt/acme" and "/opt/Acme". Returns an empty list if the brand
 // can't be used in a path.
-std::vector<std::string> OsReplaceBrandInPaths(std::span<const char* const> a_paths);
+std::vector<std::string> OsReplaceMorvaWithBrand(std::span<const char* const> a_paths);
 bool OsEqualsIgnoringCase(const std::string& a_left, const std::string& a_right);
 std::string OsReadFileOrEmpty(const std::string& a_path); // returns an empty string after an error

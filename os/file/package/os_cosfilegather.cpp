@@ -193,7 +193,7 @@ EOSSTS OsFilePackageData::WriteFile(OsPackageWriter& a_package, OsPackageEntry a
     }
     COsFile content;
     const std::string cleaned = ReadIniWithoutSecrets(source);
-    if ((cleaned.empty() ? OsOpenFileForPackage(&content, source)
+    if ((cleaned.empty() ? OsOpenFileToPack(&content, source)
                          : OsCreateTemporaryTextFile(&content, cleaned)) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Cannot get file contents...<%s>", source.c_str());
         const EOSSTS status = a_package.Add(a_entry);

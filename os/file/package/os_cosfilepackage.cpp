@@ -79,7 +79,7 @@ EOSSTS TreePackager::AddFile(const OsFileProperties& a_file, const std::string& 
     }
     COsFile content;
     uint64_t size = 0;
-    EOSSTS status = OsOpenFileForPackage(&content, a_file.path);
+    EOSSTS status = OsOpenFileToPack(&content, a_file.path);
     if (status == OS_STS_SUCCESS) {
         status = content.Size64(&size);
     }

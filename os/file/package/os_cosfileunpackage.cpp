@@ -243,7 +243,7 @@ EOSSTS Unpackager::Run(PackageContentList& a_contentList)
     a_contentList.AddHeader(m_package.GetName(), reader.GetHeader());
     OsPackageEntry entry;
     while ((status = reader.ReadNextEntryHeader(&entry)) == OS_STS_SUCCESS) {
-        a_contentList.AddEntry(entry, reader.GetEntryOffset());
+        a_contentList.AddEntry(entry, reader.GetCurrentEntryOffset());
         status = Unpack(entry);
         if (status != OS_STS_SUCCESS) {
             return status;

@@ -128,7 +128,7 @@ bool OsFileCompressor::EnsureBufferSize(uint64_t a_fileSize)
     constexpr uint64_t least = 256 * 1024; // so that the buffer rarely has to grow
     const size_t piece = static_cast<size_t>(std::clamp<uint64_t>(a_fileSize, least, s_pieceSize));
     const size_t room = s_headerSize + s_lengthSize + OsChunkCoder::GetMaxStreamSize(piece);
-    if (m_packed.GetCount() >= room || m_packed.Alloc(room, OS_SOURCE, __LINE__)) {
+    if (m_packed.GetElementCount() >= room || m_packed.Alloc(room, OS_SOURCE, __LINE__)) {
         return true;
     }
     OS_LOG_ERROR("OsMemAlloc failed...");
@@ -247,7 +247,8 @@ EOSSTS OsFileCompressor::DecompressPiece(Job* a_job)
     size_t count = 0;
     const EOSSTS read = a_job->input.Read(lengthBytes, header.lengthSize, &count);
     const size_t length = OsReadLittleEndian<uint32_t>(lengthBytes);
-    if (read != OS_STS_SUCCESS || count != header.lengthSize || length > m_packed.GetCount() ||
+    if (read != OS_STS_SUCCESS || count != header.lengthSize ||
+        length > m_packed.GetElementCount() ||
         (header.IsTooSmallToCompress() && length != header.size) ||
         a_job->input.Read(m_packed.Get(), length, &count) != OS_STS_SUCCESS || count != length) {
         OS_LOG_ERROR("Error reading chunk...");

@@ -48,7 +48,7 @@ public:
 
     const OsPackageHeader& GetHeader() const { return m_header; }
     // Returns the position of the last entry that ReadNextEntryHeader has tried to read.
-    uint64_t GetEntryOffset() const { return m_entryOffset; }
+    uint64_t GetCurrentEntryOffset() const { return m_entryOffset; }
     uint64_t GetSize() const { return m_size; } // size of the package in bytes
 
 private:

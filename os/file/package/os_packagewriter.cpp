@@ -88,7 +88,7 @@ EOSSTS OsPackageWriter::CopyExistingPackage(std::string* a_firstFolder)
             *a_firstFolder = entry.name;
         }
     }
-    m_endOffset = status == OS_STS_NOTHING ? reader.GetSize() : reader.GetEntryOffset();
+    m_endOffset = status == OS_STS_NOTHING ? reader.GetSize() : reader.GetCurrentEntryOffset();
     if (status != OS_STS_NOTHING) {
         // The last entry is incomplete. The next entry overwrites it.
         OS_LOG_ERROR("Corrupt package file...%s", old.c_str());
@@ -227,7 +227,7 @@ bool OsIsExcludedFromPackage(const OsFileProperties& a_file, bool a_includeImage
            (isImage && !a_includeImages && !isIn(path)("profiles"));
 }
 
-EOSSTS OsOpenFileForPackage(COsFile* a_file, const std::string& a_path)
+EOSSTS OsOpenFileToPack(COsFile* a_file, const std::string& a_path)
 {
     const EOSSTS status = a_file->Open(a_path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
                                        OS_FILESHARE_READWRITE);

@@ -71,7 +71,7 @@ bool OsIsExcludedFromPackage(const OsFileProperties& a_file, bool a_includeImage
 
 // Opens a file that will be added to a package. If this isn't possible, opens a temporary file with
 // an error message instead, so that the other files can still be packaged.
-EOSSTS OsOpenFileForPackage(COsFile* a_file, const std::string& a_path);
+EOSSTS OsOpenFileToPack(COsFile* a_file, const std::string& a_path);
 // Creates a temporary file with the content a_text and opens it as a_file, so that
 // OsPackageWriter::AddFile can add the text to a package. The file is deleted when a_file is
 // closed.

@@ -85,7 +85,7 @@ EPGSTS CPackageImpl::OpenFile(const char* a_path)
 // Sets the version, model and type of the package from the path of its script, which usually has
 // the form drive\version\model\type\name.script. Values in the script itself will replace these
 // values.
-void CPackageImpl::SetPropertiesFromScriptPath(const std::string& a_scriptPath)
+void CPackageImpl::SetPackagePropertiesFromPath(const std::string& a_scriptPath)
 {
     std::vector<std::string> parts;
     for (size_t begin = 0; begin <= a_scriptPath.size(); begin += parts.back().size() + 1) {
@@ -112,7 +112,7 @@ EPGSTS CPackageImpl::OpenScript(const char* a_path)
     if (!PgReadFile(path, &script, &m_error)) {
         return Fail("OpenScript", m_error);
     }
-    SetPropertiesFromScriptPath(a_path);
+    SetPackagePropertiesFromPath(a_path);
     if (!PgParseScript(script, &m_package, &m_error)) {
         Cleanup();
         return PG_STS_FAILED;
@@ -205,12 +205,12 @@ EPGSTS CPackageImpl::Get(EPGFIELD a_field, char* a_buffer, int a_size)
     return PG_STS_SUCCESS;
 }
 
-void CPackage::BaseNameFromDir(char* a_folder, char* a_out)
+void CPackage::BaseNameFromDir(char* a_path, char* a_out)
 {
-    std::string folder = a_folder;
+    std::string folder = a_path;
     if (folder.ends_with('\\')) {
         folder.pop_back();
-        a_folder[folder.size()] = '\0';
+        a_path[folder.size()] = '\0';
     }
     // If there is no backslash, the complete string is the name, because npos + 1 is 0.
     std::ignore = OsStrCopyToBuffer(a_out, g_osPathSize, folder.substr(folder.rfind('\\') + 1));

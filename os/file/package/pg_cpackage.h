@@ -78,10 +78,10 @@ public:
     EPGSTS GetPacket(unsigned char* a_buffer, int a_size, int* a_read, int* a_percent,
                      unsigned char* a_fileDone, EPGDESTINATION a_destination);
 
-    // Copies the last part of the path a_folder to a_out, which must have g_osPathSize bytes. The
+    // Copies the last part of the path a_path to a_out, which must have g_osPathSize bytes. The
     // parts of the path are separated by backslashes. Also removes a backslash at the end of
-    // a_folder.
-    static void BaseNameFromDir(char* a_folder, char* a_out);
+    // a_path.
+    static void BaseNameFromDir(char* a_path, char* a_out);
 
 private:
     OsPtr<CPackageImpl> m_impl;

@@ -36,13 +36,13 @@ private:
     };
 
     EPGSTS Fail(const char* a_operation, const std::string& a_what); // stores and logs an error
-    void SetPropertiesFromScriptPath(const std::string& a_scriptPath);
+    void SetPackagePropertiesFromPath(const std::string& a_scriptPath);
     std::string GetFieldText(EPGFIELD a_field, const PgFile& a_file) const;
     // Returns the path of the file a_fileName in the folder that contains the package file.
     std::string GetPathInPackageFolder(const std::string& a_fileName) const;
     // Returns true if a_fileName is the name of the package file itself.
-    bool IsPackageFileName(const std::string& a_fileName) const;
-    bool BeginReadingFiles(EPGDESTINATION a_destination);
+    bool IsNameOfThisPackage(const std::string& a_fileName) const;
+    bool BeginReadingFilesFor(EPGDESTINATION a_destination);
     EPGSTS ReadNextBytes(const PgFile& a_file, unsigned char* a_buffer, size_t a_size);
     void EndReadingFiles();
 

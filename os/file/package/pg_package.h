@@ -50,10 +50,10 @@ inline constexpr size_t g_pgMaxFiles = 127;
 inline constexpr size_t g_pgMaxNameLength = 63; // for names and descriptions
 inline constexpr size_t g_pgMaxVersionLength = 31;
 
-// PgFormatTable converts the description of a package to the table of a package file, and
-// PgParseTable converts it back. a_table must have g_pgTableSize bytes.
-std::string PgFormatTable(const PgPackage& a_package);
-PgPackage PgParseTable(std::string_view a_table);
+// PgFormatPackageTable converts the description of a package to the table of a package file, and
+// PgParsePackageTable converts it back. a_table must have g_pgTableSize bytes.
+std::string PgFormatPackageTable(const PgPackage& a_package);
+PgPackage PgParsePackageTable(std::string_view a_table);
 
 // Reads the description of a package from the text of a script. If the script contains an error,
 // returns false and stores a message in *a_error.

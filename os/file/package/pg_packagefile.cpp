@@ -110,7 +110,7 @@ bool PgReadPackageDescription(const std::string& a_packagePath, PgPackage* a_pac
         *a_error = "Not a package: " + a_packagePath;
         return false;
     }
-    *a_package = PgParseTable(std::string_view(head).substr(1));
+    *a_package = PgParsePackageTable(std::string_view(head).substr(1));
     if (file.Size64(&size) != OS_STS_SUCCESS || !IsPackageFileComplete(*a_package, size)) {
         *a_error = "Corrupt package (data missing): " + a_packagePath;
         return false;
@@ -123,7 +123,7 @@ std::string CPackageImpl::GetPathInPackageFolder(const std::string& a_fileName) 
     return m_path.substr(0, m_path.rfind('/') + 1) + a_fileName; // npos + 1 is 0
 }
 
-bool CPackageImpl::IsPackageFileName(const std::string& a_fileName) const
+bool CPackageImpl::IsNameOfThisPackage(const std::string& a_fileName) const
 {
     return GetPathInPackageFolder(a_fileName) == m_path;
 }
@@ -138,7 +138,7 @@ EPGSTS CPackageImpl::Pack()
     std::string data(g_pgDataStart, '\0');
     for (PgFile& file : m_package.files) {
         std::string content;
-        if (IsPackageFileName(file.name)) {
+        if (IsNameOfThisPackage(file.name)) {
             return Fail("Pack", "Unable to write to file: " + m_path);
         }
         if (!PgReadFile(GetPathInPackageFolder(file.name), &content, &m_error)) {
@@ -152,7 +152,7 @@ EPGSTS CPackageImpl::Pack()
         file.tag = GetFileTag(m_package.model, content);
         data += content;
     }
-    data.replace(0, g_pgDataStart, g_pgFormat + PgFormatTable(m_package));
+    data.replace(0, g_pgDataStart, g_pgFormat + PgFormatPackageTable(m_package));
     if (COsFile::ReplaceFile(m_path.c_str(), data.data(), data.size()) != OS_STS_SUCCESS) {
         return Fail("Pack", "Unable to write to file: " + m_path);
     }
@@ -168,7 +168,7 @@ EPGSTS CPackageImpl::Unpack()
     }
     for (const PgFile& file : m_package.files) {
         if (file.name.find_first_of("/\\") != std::string::npos || file.name == "." ||
-            file.name == ".." || IsPackageFileName(file.name)) {
+            file.name == ".." || IsNameOfThisPackage(file.name)) {
             return Fail("Unpack", "Unable to open file: " + file.name);
         }
     }

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-bool CPackageImpl::BeginReadingFiles(EPGDESTINATION a_destination)
+bool CPackageImpl::BeginReadingFilesFor(EPGDESTINATION a_destination)
 {
     if (m_packageFile.Open(m_path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
                            OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
@@ -59,7 +59,7 @@ EPGSTS CPackageImpl::GetPacket(unsigned char* a_buffer, int a_size, int* a_read,
     *a_read = 0;
     *a_percent = 0;
     *a_fileDone = 0;
-    if (!m_packageFile.IsOpen() && !BeginReadingFiles(a_destination)) {
+    if (!m_packageFile.IsOpen() && !BeginReadingFilesFor(a_destination)) {
         return PG_STS_FAILED;
     }
     const std::vector<PgFile>& files = m_package.files;

@@ -43,7 +43,7 @@ void WriteText(char* a_field, size_t a_maxLength, const std::string& a_text)
 
 } // namespace
 
-std::string PgFormatTable(const PgPackage& a_package)
+std::string PgFormatPackageTable(const PgPackage& a_package)
 {
     std::string table(g_pgTableSize, '\0');
     char* record = table.data();
@@ -65,7 +65,7 @@ std::string PgFormatTable(const PgPackage& a_package)
     return table;
 }
 
-PgPackage PgParseTable(std::string_view a_table)
+PgPackage PgParsePackageTable(std::string_view a_table)
 {
     PgPackage package;
     const char* record = a_table.data();

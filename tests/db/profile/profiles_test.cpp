@@ -137,7 +137,7 @@ Values Read()
 {
     Values values;
     DbForEachSetting([&](CDbDatum& a_datum) {
-        if (!DbIsInGroup(a_datum, g_dbProfileGroups) || a_datum.GetId() == DB_ID_WINDOWBIN ||
+        if (!DbIsInAnyGroup(a_datum, g_dbProfileGroups) || a_datum.GetId() == DB_ID_WINDOWBIN ||
             *a_datum.GetLookupRecord()->driverLexicon == '\0') {
             return;
         }
@@ -156,7 +156,7 @@ void ChangeAllSettings()
 {
     std::vector<CDbDatum*> datums;
     DbForEachSetting([&](CDbDatum& a_datum) {
-        if (DbIsInGroup(a_datum, g_dbProfileGroups) && a_datum.GetId() != DB_ID_WINDOWBIN) {
+        if (DbIsInAnyGroup(a_datum, g_dbProfileGroups) && a_datum.GetId() != DB_ID_WINDOWBIN) {
             datums.push_back(&a_datum);
         }
     });
@@ -230,7 +230,7 @@ TEST_F(Profiles, RestoreTheSameScanSetup)
     const auto set = [&random] {
         std::vector<CDbDatum*> datums;
         DbForEachSetting([&](CDbDatum& a_datum) {
-            if (DbIsInGroup(a_datum, g_dbProfileGroups) &&
+            if (DbIsInAnyGroup(a_datum, g_dbProfileGroups) &&
                 DbSetting(&a_datum).GetValueList().size() > 1) {
                 datums.push_back(&a_datum);
             }

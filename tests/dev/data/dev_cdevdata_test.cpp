@@ -31,7 +31,7 @@ SECOND_PROCESS(DataCounter)
     for (int i = 0; i < std::stoi(a_args[0]); ++i) {
         DevDataFolderLock folder;
         if (folder.Open("tav100", "A1") != OS_STS_SUCCESS ||
-            DevWriteAccumulators(folder, {1, {}, 2}, true) != OS_STS_SUCCESS) {
+            DevWriteFailureCounts(folder, {1, {}, 2}, true) != OS_STS_SUCCESS) {
             return 1;
         }
     }
@@ -83,7 +83,7 @@ protected:
 
     void RecordScan(unsigned a_images)
     {
-        m_session.device.GetDevData()->SaveScanResult(
+        m_session.device.GetScannerDataStore()->SaveScanResult(
             s_part, m_session.database,
             {.status = DEV_STS_ENDOFJOB, .start = OsSystemTime(), .images = a_images, .sheets = 1});
     }
@@ -100,8 +100,8 @@ protected:
     std::string ExecuteCommand(const std::string& a_command)
     {
         const char* reply = nullptr;
-        m_session.device.GetDevData()->DataEntry(("<task id='7'>" + a_command + "</task>").c_str(),
-                                                 &reply, &m_session.device);
+        m_session.device.GetScannerDataStore()->DataEntry(
+            ("<task id='7'>" + a_command + "</task>").c_str(), &reply, &m_session.device);
         return OsXmlReadElement(reply, "status");
     }
     std::string ReadReport(const std::string& a_otherElements = "")
@@ -305,7 +305,7 @@ TEST(DeviceData, KeepsCountersIfTheirFileCannotBeRead)
     const RunningServices services;
     DevDataFolderLock folder;
     ASSERT_EQ(folder.Open("tav100", "A1"), OS_STS_SUCCESS);
-    ASSERT_EQ(DevWriteAccumulators(folder, {1, {}, 2}, true), OS_STS_SUCCESS);
+    ASSERT_EQ(DevWriteFailureCounts(folder, {1, {}, 2}, true), OS_STS_SUCCESS);
     MakeFileUnreadable(folder.GetPath("accumulators.xml"));
-    EXPECT_NE(DevWriteAccumulators(folder, {1, {}, 2}, true), OS_STS_SUCCESS);
+    EXPECT_NE(DevWriteFailureCounts(folder, {1, {}, 2}, true), OS_STS_SUCCESS);
 }

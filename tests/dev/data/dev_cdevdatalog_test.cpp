@@ -50,10 +50,10 @@ TEST(DeviceLog, HasTheSameDataAsTextAndXml)
                                               {"reportconsumablemeters", "<tire>\n\t<used>1</used>"
                                                                          "\n</tire>"}},
                                    .flatbed = {{"model", "glass1"}, {"versionfirmware", "2.0"}}};
-    EXPECT_EQ(DevFormatScannerLog(GLI_TYPE_TEXT, facts, &loaded.db),
+    EXPECT_EQ(DevFormatScannerFacts(GLI_TYPE_TEXT, facts, &loaded.db),
               "Scanner:\ntav<1> / glass1\nSerial Number:\nA1\n\n\nDriver.dll:\n11.2\n"
               "Firmware:\n1.4 / 2.0");
-    EXPECT_THAT(DevFormatScannerLog(GLI_TYPE_COLUMNS, facts, &loaded.db),
+    EXPECT_THAT(DevFormatScannerFacts(GLI_TYPE_COLUMNS, facts, &loaded.db),
                 HasSubstr("Scanners\n\nVersion:  7.1\n\n"
                           "Scanner:                    tav<1> (usb)\n"
                           "Serial Number:              A1\n"
@@ -63,7 +63,7 @@ TEST(DeviceLog, HasTheSameDataAsTextAndXml)
                           "Turned On: 12.3 hours\n"
                           "Lamps: 5.0 hours in front, 6.1 hours in the rear\nTotal Pages: 9\n\n"));
 
-    const std::string remembered = DevFormatScannerLog(GLI_TYPE_DEVICEXML, facts, nullptr);
+    const std::string remembered = DevFormatScannerFacts(GLI_TYPE_DEVICEXML, facts, nullptr);
     EXPECT_EQ(remembered, "<device>\n\t<model><![CDATA[tav<1>]]></model>\n"
                           "\t<connection>usb</connection>\n\t<serialnumber>A1</serialnumber>\n"
                           "\t<flatbed>true</flatbed>\n"
@@ -77,14 +77,14 @@ TEST(DeviceLog, HasTheSameDataAsTextAndXml)
                           "\t<meterpagecount>9</meterpagecount>\n\t<reportconsumablemeters>\n"
                           "\t\t<tire>\n\t\t\t<used>1</used>\n\t\t</tire>\n"
                           "\t</reportconsumablemeters>\n</device>");
-    EXPECT_EQ(
-        DevFormatScannerLog(GLI_TYPE_DEVICEXML, {.device = DevParseDeviceXml(remembered)}, nullptr),
-        remembered);
+    EXPECT_EQ(DevFormatScannerFacts(GLI_TYPE_DEVICEXML,
+                                    {.device = DevParseDeviceXmlFile(remembered)}, nullptr),
+              remembered);
 
-    EXPECT_THAT(DevFormatScannerLog(GLI_TYPE_XML, facts, nullptr),
+    EXPECT_THAT(DevFormatScannerFacts(GLI_TYPE_XML, facts, nullptr),
                 HasSubstr("\n\t<meterpower>123</meterpower>"));
     std::ignore = g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_METERS_REAL, "1");
-    EXPECT_THAT(DevFormatScannerLog(GLI_TYPE_XML, facts, nullptr),
+    EXPECT_THAT(DevFormatScannerFacts(GLI_TYPE_XML, facts, nullptr),
                 HasSubstr("\n\t<meterpower>12.3</meterpower>"));
 }
 
@@ -122,7 +122,7 @@ TEST_F(DeviceDescription, IsUpdatedIfTheMetersCanBeRead)
     EXPECT_EQ(OsXmlReadElement(ReadDeviceXml(), "meterpagecount"), "1002");
 
     const std::string before = ReadDeviceXml();
-    CDevData& data = *m_session.device.GetDevData();
+    CDevData& data = *m_session.device.GetScannerDataStore();
     m_session.ControlSimulator("config meterpagecount 5");
     m_session.ControlSimulator("on getconfig answer fail");
     data.UpdateDeviceXml(DB_ID_FIRMWARE_ENUM_ADF, m_session.database, m_session.device);

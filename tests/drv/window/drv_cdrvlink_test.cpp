@@ -110,7 +110,7 @@ TEST_F(Link, AcceptsTasksInPieces)
 {
     FakeUiProgram program;
     ASSERT_TRUE(link.Start({.path = "*", .arguments = {}, .environment = {}}));
-    link.QueueMessage("<early/>");
+    link.QueueMessageToProgram("<early/>");
     ASSERT_TRUE(program.Connect());
     const std::string first = program.CreateTask("<a/>");
     program.Write(first + program.CreateTask("<b/><c/>"));
@@ -142,8 +142,8 @@ TEST_F(Link, AcceptsTasksInPieces)
     link.Stop("<leave/>");
     leaver.join();
     EXPECT_EQ(endedProgramCount, 1);
-    EXPECT_FALSE(link.IsRunning());
-    link.QueueMessage("<late/>"); // there is no program, so nothing happens
+    EXPECT_FALSE(link.IsProgramRunning());
+    link.QueueMessageToProgram("<late/>"); // there is no program, so nothing happens
 }
 
 TEST_F(Link, EndsAfterAnyFailureOfItsProgram)
@@ -155,7 +155,7 @@ TEST_F(Link, EndsAfterAnyFailureOfItsProgram)
             endedProgramCount = 0;
             ASSERT_TRUE(Start(way));
             EXPECT_TRUE(WaitUntil([&] { return endedProgramCount == 1; })) << way;
-            EXPECT_FALSE(link.IsRunning());
+            EXPECT_FALSE(link.IsProgramRunning());
         }
         ASSERT_TRUE(link.Start({.path = "/no/program", .arguments = {}, .environment = {}}));
         EXPECT_TRUE(WaitUntil([&] { return endedProgramCount == 2; }));
@@ -201,7 +201,7 @@ TEST_F(Link, CanAlwaysBeStopped)
     const pid_t program = std::stoi(last);
     EXPECT_EQ(getpgid(program), program) << "Ctrl-C in the front end is for that alone";
     for (int i = 0; i < 1'000; ++i) {
-        link.QueueMessage("<more>" + std::string(1'000, 'x') + "</more>");
+        link.QueueMessageToProgram("<more>" + std::string(1'000, 'x') + "</more>");
     }
     link.Stop("<leave/>");
     EXPECT_EQ(endedProgramCount, 2);

@@ -31,9 +31,11 @@ TEST_F(UiSettings, ReportsContainTheCurrentCameraAndTheMachine)
     EXPECT_THAT(reports.ReportValues(), HasSubstr("<reportvalues>\n\t</reportvalues>"));
     EXPECT_THAT(reports.CreateFullReport(), Not(HasSubstr("<reportallcamerawindowvalues>")));
 
-    reports.RegisterSettings({"papersource", "contrast", "nonsense", "imageheight", "windowtag"});
+    reports.RegisterSettingsToReport(
+        {"papersource", "contrast", "nonsense", "imageheight", "windowtag"});
     const std::string all = reports.CreateFullReport();
-    EXPECT_THAT(GetXmlValues(reports.ReportUnknownKeywords(), "id"), ElementsAre("nonsense"));
+    EXPECT_THAT(GetXmlValues(reports.ReportUnknownSettingKeywords(), "id"),
+                ElementsAre("nonsense"));
     EXPECT_THAT(GetXmlValues(reports.ReportValues(), "id"),
                 ElementsAre("contrast", "imageheight", "papersource", "windowtag"));
     EXPECT_THAT(all, HasSubstr("<text><![CDATA["));
@@ -49,14 +51,14 @@ TEST_F(UiSettings, ReportsContainTheCurrentCameraAndTheMachine)
     const std::string some = reports.CreateFullReportForSettings({"XRESOLUTION", "nothing"});
     EXPECT_THAT(some, HasSubstr("<id>imageresolutionx</id>"));
     EXPECT_THAT(some, Not(HasSubstr("<id>contrast</id>")));
-    EXPECT_THAT(GetXmlValues(reports.ReportUnknownKeywords(), "id"), ElementsAre("nothing"));
-    reports.RegisterSettings({"contrast"});
-    EXPECT_THAT(reports.ReportUnknownKeywords(), IsEmpty());
+    EXPECT_THAT(GetXmlValues(reports.ReportUnknownSettingKeywords(), "id"), ElementsAre("nothing"));
+    reports.RegisterSettingsToReport({"contrast"});
+    EXPECT_THAT(reports.ReportUnknownSettingKeywords(), IsEmpty());
 }
 
 TEST_F(UiSettings, OnlyChangedValuesAreReported)
 {
-    reports.RegisterSettings({"papersource", "contrast"});
+    reports.RegisterSettingsToReport({"papersource", "contrast"});
     const EDBBIN current = DbGetBin(db.GetWindowBin());
     Set(DB_ID_CONTRAST, 7, DbGetCameraForOtherTypeAndSide(current));
     EXPECT_THAT(reports.ReportValueChanges(), IsEmpty()) << "of a camera that nobody looks at";
@@ -82,8 +84,8 @@ TEST_F(UiSettings, ReportsAreNeverTruncated)
     for (int i = 0; i < 20'000; ++i) {
         words.push_back("nonsense" + std::to_string(i));
     }
-    reports.RegisterSettings(words);
-    EXPECT_GE(GetXmlValues(reports.ReportUnknownKeywords(), "id").size(), 20'000u);
+    reports.RegisterSettingsToReport(words);
+    EXPECT_GE(GetXmlValues(reports.ReportUnknownSettingKeywords(), "id").size(), 20'000u);
     EXPECT_THAT(reports.CreateFullReport(), testing::EndsWith("</reportwindowlist>\n"));
 }
 

@@ -31,7 +31,7 @@ protected:
     std::string CreateLinkOf(uid_t a_user)
     {
         TemporaryRoot::Write(m_secret, "secret");
-        const std::string link = OsServiceFilePath("lists", "link");
+        const std::string link = OsScannerServiceFilePath("lists", "link");
         fs::remove(link);
         fs::create_symlink(m_secret, link);
         EXPECT_EQ(0, lchown(link.c_str(), a_user, a_user));
@@ -55,7 +55,7 @@ TEST_F(SharedFolder, DoesNotFollowLinksOfOtherUsers)
     EXPECT_EQ("", Read(CreateLinkOf(m_other)));
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(CreateLinkOf(m_other).c_str(), "new", 3));
     EXPECT_EQ("secret", TemporaryRoot::Read(m_secret));
-    EXPECT_EQ("new", Read(OsServiceFilePath("lists", "link")));
+    EXPECT_EQ("new", Read(OsScannerServiceFilePath("lists", "link")));
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(CreateLinkOf(m_other).c_str(), "new"));
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::Copy("/etc/hostname", CreateLinkOf(m_other).c_str()));
     EXPECT_EQ("secret", TemporaryRoot::Read(m_secret));
@@ -71,7 +71,7 @@ TEST_F(SharedFolder, DoesNotFollowLinksOfOtherUsers)
 
     // A link of this user to a link of another user isn't followed either.
     const std::string theirs = CreateLinkOf(m_other);
-    const std::string ours = OsServiceFilePath("lists", "ours");
+    const std::string ours = OsScannerServiceFilePath("lists", "ours");
     fs::create_symlink("link", ours);
     EXPECT_EQ("", Read(ours));
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(ours.c_str(), "new"));
@@ -92,14 +92,14 @@ TEST_F(SharedFolder, DoesNotFollowFolderLinksOfOtherUsers)
 {
     const std::string common = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
     const std::string moved = m_services.Tree().Path("moved");
-    const std::string file = OsServiceFilePath("lists", "file");
+    const std::string file = OsScannerServiceFilePath("lists", "file");
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(file.c_str(), "kept"));
     fs::rename(common, moved);
     fs::create_directory_symlink(moved, common);
     ASSERT_EQ(0, lchown(common.c_str(), m_other, m_other));
 
     EXPECT_EQ(OS_STS_ACCESSDENIED, COsFile::Create(common.c_str()));
-    EXPECT_EQ(file, OsServiceFilePath("lists", "file"));
+    EXPECT_EQ(file, OsScannerServiceFilePath("lists", "file"));
     EXPECT_EQ("", Read(file));
     EXPECT_NE(OS_STS_SUCCESS, COsFile::WriteFile(file.c_str(), "new"));
     EXPECT_EQ(OS_STS_ACCESSDENIED, COsFile::ReplaceFile(file.c_str(), "new", 3));
@@ -128,8 +128,8 @@ TEST_F(SharedFolder, DoesNotFollowLinksThatReplaceAFolder)
     if (IsEmulated()) {
         GTEST_SKIP() << "the emulator doesn't know openat2";
     }
-    const std::string folder = OsServiceFilePath("lists", "folder");
-    const std::string link = OsServiceFilePath("lists", "link");
+    const std::string folder = OsScannerServiceFilePath("lists", "folder");
+    const std::string link = OsScannerServiceFilePath("lists", "link");
     fs::create_directory(folder);
     fs::create_directory(m_secret);
     fs::create_directory_symlink(m_secret, link);
@@ -160,11 +160,11 @@ TEST_F(SharedFolder, CreatesFilesWithTheirFinalPermissions)
 {
     umask(077);
     for (const char* const kind : {"folder", "file"}) {
-        const std::string path = OsServiceFilePath("lists", kind);
+        const std::string path = OsScannerServiceFilePath("lists", kind);
         EXPECT_EQ(0, SecondProcess("KilledMaker", {kind, path}).WaitForExit());
         EXPECT_FALSE(fs::exists(path)) << kind;
     }
-    const std::string list = OsServiceFilePath("lists", "list");
+    const std::string list = OsScannerServiceFilePath("lists", "list");
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(list.c_str(), "new", 3));
     EXPECT_EQ(0777u, TemporaryRoot::GetPermissions(list));
 

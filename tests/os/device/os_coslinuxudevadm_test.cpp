@@ -119,7 +119,7 @@ TEST(UdevEvents, NetworkInterfacesAreParsed)
 TEST(UdevMonitor, ListsTheNetworkInterfaces)
 {
     RunningServices services;
-    const std::string path = OsServiceFilePath("lists", "nic.list");
+    const std::string path = OsScannerServiceFilePath("lists", "nic.list");
     const bool hasNic = std::filesystem::exists("/sys/class/net/eth0");
     const auto isListed = [&] {
         const std::string list = TemporaryRoot::Read(path);
@@ -129,9 +129,9 @@ TEST(UdevMonitor, ListsTheNetworkInterfaces)
     ASSERT_TRUE(monitor.MonitorStart(OS_USBWIRE_WIFI));
     EXPECT_TRUE(WaitUntil(isListed));
     std::filesystem::remove(path);
-    monitor.RequestNicListUpdate();
+    monitor.RequestNicListFileUpdate();
     EXPECT_TRUE(WaitUntil(isListed)) << "told anew";
-    monitor.RequestNicListUpdate();
+    monitor.RequestNicListFileUpdate();
     const auto start = std::chrono::steady_clock::now();
     monitor.MonitorStop();
     EXPECT_GT(std::chrono::seconds(30), std::chrono::steady_clock::now() - start);

@@ -21,14 +21,14 @@ SECOND_PROCESS(ScannerService)
     OsServicesStart(nullptr);
     COsDeviceList::ms_isUpdateFileArmed = true;
     COsFile online;
-    std::ignore = online.Open(OsServiceFilePath("lists", "online").c_str(), OS_FILEOPEN_ALWAYS,
-                              OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
+    std::ignore = online.Open(OsScannerServiceFilePath("lists", "online").c_str(),
+                              OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
     std::ignore = online.Lock(0, 1, 3000, nullptr, false, false);
     char line[200];
     while (std::fgets(line, sizeof line, stdin) != nullptr) {
         std::string text(line, strcspn(line, "\n"));
         if (text.starts_with("events ")) {
-            std::ignore = COsFile::WriteFile(OsClientFilePath(".events").c_str(), text.c_str(),
+            std::ignore = COsFile::WriteFile(OsFilePathForClients(".events").c_str(), text.c_str(),
                                              false, false, 1000);
             continue;
         }
@@ -38,7 +38,7 @@ SECOND_PROCESS(ScannerService)
             const OsUsbFind device = CreateScannerRecord(OS_USBWIRE_USB, number);
             list.LinkCreate(&device);
         }
-        const std::string name = OsClientFilePath(".pnp.list");
+        const std::string name = OsFilePathForClients(".pnp.list");
         std::ignore = COsDeviceList::UpdateFile(name.c_str() + name.rfind('/') + 1, &list);
     }
     return 0;
@@ -88,7 +88,7 @@ TEST_F(ServiceClient, IsNotifiedOfScannersButtonsAndTheEndOfTheService)
         std::vector<std::string>{"vuscannerservice",
                                  COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_SERVICE_NAME)});
     service->WriteLine("1 2");
-    ASSERT_TRUE(WaitUntil([] { return OsPathExists(OsClientFilePath(".pnp.list")); }));
+    ASSERT_TRUE(WaitUntil([] { return OsPathExists(OsFilePathForClients(".pnp.list")); }));
     ASSERT_EQ(OS_STS_SUCCESS, Start());
     EXPECT_EQ(OS_STS_FAILED, Start());
     EXPECT_TRUE(WaitForRecord("+1;")) << "what is there at the start";
@@ -107,8 +107,8 @@ TEST_F(ServiceClient, IsNotifiedOfScannersButtonsAndTheEndOfTheService)
 
 TEST_F(ServiceClient, IgnoresListsIfNoServiceRuns)
 {
-    TemporaryRoot::Write(OsClientFilePath(".pnp.list"), "<devicelist></devicelist>");
-    TemporaryRoot::Write(OsServiceFilePath("lists", "online"), "");
+    TemporaryRoot::Write(OsFilePathForClients(".pnp.list"), "<devicelist></devicelist>");
+    TemporaryRoot::Write(OsScannerServiceFilePath("lists", "online"), "");
     ASSERT_EQ(OS_STS_SUCCESS, Start());
     EXPECT_EQ("", m_recordedChanges);
 }

@@ -41,7 +41,7 @@ class DeviceLists : public testing::Test {
 protected:
     std::string ReadListFile(const std::string& a_name)
     {
-        return TemporaryRoot::Read(OsServiceFilePath("lists", a_name));
+        return TemporaryRoot::Read(OsScannerServiceFilePath("lists", a_name));
     }
 
     RunningServices m_services;
@@ -121,7 +121,7 @@ TEST_F(DeviceLists, LeaveOutUnwantedDevices)
     OsUsbFind fixed = CreateDevice(OS_USBWIRE_STATICIP);
     OsStrCopyToField(fixed.ipdns, "192.0.2.9");
     EXPECT_EQ(1, count(fixed, {}));
-    EXPECT_EQ(0, count(fixed, {.omitsStaticIpOfFoundModel = true})) << "the model was found";
+    EXPECT_EQ(0, count(fixed, {.omitsStaticAddressesOfFoundModel = true})) << "the model was found";
     EXPECT_EQ(0, count(fixed, {.refreshesStaticIp = true})) << "no host name";
     OsStrCopyToField(fixed.ipdns, "");
     EXPECT_EQ(0, count(fixed, {})) << "no address";
@@ -178,7 +178,7 @@ TEST_F(DeviceLists, FilesAreWrittenOnlyAfterChanges)
     ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("usb.list", &m_list));
     const std::string text = COsDeviceList::CreateDeviceList(m_list);
     EXPECT_EQ(text, ReadListFile("usb.list"));
-    const std::string path = OsServiceFilePath("lists", "usb.list");
+    const std::string path = OsScannerServiceFilePath("lists", "usb.list");
     TemporaryRoot::Write(path, "ours");
     ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("usb.list", &m_list));
     EXPECT_EQ("ours", ReadListFile("usb.list")) << "nothing has changed";

@@ -197,7 +197,7 @@ TEST_F(Json, WritesTheEditListAsJson)
 TEST_F(Json, EscapesAndUnescapesTexts)
 {
     const std::string text = "DOMAIN\\user \"a\"\t/\n\x01 \u00e9";
-    ASSERT_TRUE(Load("{" + OsJsonCreateMember("t", text) + "}"));
+    ASSERT_TRUE(Load("{" + OsJsonCreateStringMember("t", text) + "}"));
     EXPECT_EQ(text, OsJsonText(m_json, "t"));
     EXPECT_EQ("\u20ac \U0001F600 /", OsJsonUnescape(R"(\u20ac \ud83d\ude00 \/)"));
     for (const char* odd :

@@ -49,10 +49,11 @@ TEST(XmlCallback, ContainsTheRegisteredObject)
     std::snprintf(text, sizeof text,
                   "<callbackname>buttonevent</callbackname><userargumentptr>%p</userargumentptr>",
                   static_cast<void*>(&object));
-    EXPECT_EQ(&object, OsXmlGetCallbackObject(text, "buttonevent"));
-    EXPECT_EQ(nullptr, OsXmlGetCallbackObject(text, "button"));
-    EXPECT_EQ(nullptr, OsXmlGetCallbackObject("<callbackname>button</callbackname>", "button"));
-    EXPECT_EQ(nullptr, OsXmlGetCallbackObject(nullptr, "button"));
+    EXPECT_EQ(&object, OsXmlGetObjectFromCallbackXml(text, "buttonevent"));
+    EXPECT_EQ(nullptr, OsXmlGetObjectFromCallbackXml(text, "button"));
+    EXPECT_EQ(nullptr,
+              OsXmlGetObjectFromCallbackXml("<callbackname>button</callbackname>", "button"));
+    EXPECT_EQ(nullptr, OsXmlGetObjectFromCallbackXml(nullptr, "button"));
 }
 
 } // namespace

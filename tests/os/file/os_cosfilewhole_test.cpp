@@ -144,7 +144,7 @@ TEST_F(WholeFile, ReplacesAFolderCompletelyOrNotAtAll)
         EXPECT_EQ(
             0,
             SecondProcess("KilledFolderReplacer", {folder, std::to_string(renames)}).WaitForExit());
-        OsRestoreFolderAfterCrash(folder);
+        OsUndoInterruptedFolderReplacement(folder);
         EXPECT_EQ(content, TemporaryRoot::Read(folder + "/file")) << renames;
         EXPECT_EQ(0777u, TemporaryRoot::GetPermissions(folder));
     }

@@ -102,14 +102,14 @@ protected:
                   "<vuscannerservice>true</vuscannerservice><usb><vid>0x1209</vid><pid>1</pid>"
                   "<serialnumber>" +
                       a_serialNumber + "</serialnumber></usb></device>";
-        std::ignore = OsReplaceTextFile(OsClientFilePath(".pnp.list"),
+        std::ignore = OsReplaceTextFile(OsFilePathForClients(".pnp.list"),
                                         "<devicelist>" + device + "</devicelist>");
     }
     static void Event(int64_t a_time, const std::string& a_members)
     {
-        std::ignore = OsReplaceTextFile(OsClientFilePath(".events"), "{\"timestamp\":\"" +
-                                                                         std::to_string(a_time) +
-                                                                         "\"," + a_members + "}");
+        std::ignore = OsReplaceTextFile(OsFilePathForClients(".events"),
+                                        "{\"timestamp\":\"" + std::to_string(a_time) + "\"," +
+                                            a_members + "}");
     }
 
     RunningServices m_services;
@@ -150,10 +150,11 @@ TEST_F(MonitorClient, IsNotifiedOfScannersButtonsAndTheEndOfTheService)
     EXPECT_EQ("<callback><event>paper</event><username><![CDATA[bob]]></username></callback>",
               Next());
 
-    std::ignore = OsReplaceTextFile(OsServiceFilePath("lists", "user.list"), "true\r\n\r\neve\r\n");
+    std::ignore =
+        OsReplaceTextFile(OsScannerServiceFilePath("lists", "user.list"), "true\r\n\r\neve\r\n");
     std::ignore = OsReplaceTextFile(
-        OsServiceFilePath("filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
-                                         std::string(".inquiry")),
+        OsScannerServiceFilePath("filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
+                                                std::string(".inquiry")),
         R"({"SystemStatus":{"OCPGraphicFormat":"bmp","OCPGraphicWidth":"128"}})");
     WriteDeviceList("2");
     EXPECT_THAT(Next(), AllOf(HasSubstr("<event>disconnected<"), HasSubstr("[1]"),
@@ -185,7 +186,8 @@ TEST_F(MonitorClient, IsNotifiedOfScannersButtonsAndTheEndOfTheService)
         GTEST_SKIP() << "no process can pass for another one here";
     }
     service->Kill();
-    std::ignore = COsFile::Delete(OsServiceFilePath("lists", "online").c_str(), OS_FILETYPE_FILE);
+    std::ignore =
+        COsFile::Delete(OsScannerServiceFilePath("lists", "online").c_str(), OS_FILETYPE_FILE);
     EXPECT_THAT(Next(), HasSubstr("<event>unregister</event><username><![CDATA[eve]]></username>"
                                   "<reason>uninstall</reason><pid>" +
                                   std::to_string(installer.Pid()) + "</pid>"));
@@ -203,7 +205,7 @@ TEST_F(MonitorClient, IgnoresButtonsOfAScannerThatAnotherComputerUses)
     SecondProcess service("MonitorService", GetServiceNames());
     ASSERT_EQ("online", service.ReadLine());
     std::ignore = OsReplaceTextFile(
-        OsClientFilePath(".pnp.list"),
+        OsFilePathForClients(".pnp.list"),
         "<devicelist><device><group>models</group><devicetype>adf</devicetype>"
         "<vuscannerservice>true</vuscannerservice><ether><vid>0x1209</vid><pid>1</pid>"
         "<serialnumber>1</serialnumber><ipv4>127.0.0.1</ipv4></ether></device></devicelist>");
@@ -283,7 +285,7 @@ TEST(MonitorOwnership, IsQueriedFromTheScanner)
 TEST(MonitorFilter, IsEditedOnlyInFilterMode)
 {
     RunningServices services;
-    const std::string net = OsServiceFilePath(
+    const std::string net = OsScannerServiceFilePath(
         "filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + std::string(".net"));
     TemporaryRoot::Write(net, "<net></net>");
     const auto make = [](int a_mode) {
@@ -306,7 +308,7 @@ TEST(MonitorOnline, IsTrueWhileTheServiceHoldsItsLockFile)
 {
     RunningServices services;
     const auto isOnline = COsMonitorOnline::IsServiceRunning;
-    const std::string marker = OsServiceFilePath("lists", "online");
+    const std::string marker = OsScannerServiceFilePath("lists", "online");
     EXPECT_FALSE(isOnline());
     EXPECT_FALSE(OsPathExists(marker)) << "a client makes none";
 

@@ -62,7 +62,7 @@ protected:
     const RunningServices m_services;
     const TemporaryRoot& m_tree = m_services.Tree();
     const std::string m_buttonFile = OsButtonFilePath("fake");
-    const std::string m_events = OsServiceFilePath("lists", "fake.events");
+    const std::string m_events = OsScannerServiceFilePath("lists", "fake.events");
     COsMonitorCacheMgr m_buttonMonitors;
 };
 
@@ -214,7 +214,8 @@ TEST_F(MonitorCaches, PreferTheBestConnectionOfAScanner)
     // A login is reported to all device libraries, including those that are opened later.
     m_buttonMonitors.MonitorUserChanged({true, "7", "somebody]]>"});
     EXPECT_THAT(model.ReadTasks(), HasSubstr("<loggedin>true</loggedin>"));
-    EXPECT_EQ("true\n7\nsomebody]]>", TemporaryRoot::Read(OsServiceFilePath("lists", "user.list")));
+    EXPECT_EQ("true\n7\nsomebody]]>",
+              TemporaryRoot::Read(OsScannerServiceFilePath("lists", "user.list")));
 
     // If the same scanner is also connected by USB, the button monitor for the network connection
     // ends, because USB is preferred.
@@ -299,7 +300,7 @@ TEST_F(MonitorCaches, WaitWhileASetupWizardRuns)
     OsMonitorButtons buttons(device, thread, true, {});
     EXPECT_EQ(OsMonitorButtons::Result::SETUP_RUNNING, buttons.InitializeButtonMonitoring());
     EXPECT_THAT(model.ReadCommands(), ElementsAre());
-    TemporaryRoot::Write(OsServiceFilePath("filters", "fake.pifilterset"), "");
+    TemporaryRoot::Write(OsScannerServiceFilePath("filters", "fake.pifilterset"), "");
     EXPECT_EQ(OsMonitorButtons::Result::DONE, buttons.InitializeButtonMonitoring());
     EXPECT_EQ(1u, model.CountCommands("sessionbegin"));
     model.SetStatus("resourcelock", "fail", 1);

@@ -131,7 +131,7 @@ protected:
     }
     std::string ReadClientList() const
     {
-        return TemporaryRoot::Read(OsServiceFilePath("lists", "tav100.pnp.list"));
+        return TemporaryRoot::Read(OsScannerServiceFilePath("lists", "tav100.pnp.list"));
     }
     bool IsListed() const { return OsXmlReadElement(ReadClientList(), "serialnumber") == "42"; }
 
@@ -190,7 +190,7 @@ TEST_F(SeveralPrograms, CanStartEndAndBeKilledAtAnyTime)
     EXPECT_EQ("disconnected", client.ReadLine());
     EXPECT_TRUE(WaitUntil([&] { return FindServices().empty(); }));
     std::vector<std::string> left;
-    for (const auto& file : fs::directory_iterator(OsServiceFilePath("lists", ""))) {
+    for (const auto& file : fs::directory_iterator(OsScannerServiceFilePath("lists", ""))) {
         left.push_back(file.path().filename());
     }
     EXPECT_THAT(left, testing::Each(testing::AnyOf("user.list", testing::EndsWith(".started"))));

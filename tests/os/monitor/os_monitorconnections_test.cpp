@@ -32,7 +32,7 @@ protected:
 
     void AddToFilter(const std::string& a_devices)
     {
-        ASSERT_TRUE(OsAddChosenDevices(m_chosen, "<devicelist>" + a_devices + "</devicelist>"));
+        ASSERT_TRUE(OsAddToChosenDevices(m_chosen, "<devicelist>" + a_devices + "</devicelist>"));
     }
     void ReportDevice(EOSUSBWIRE a_wire, const char* a_serialNumber, EOSUSBMONITORACTION a_action)
     {
@@ -54,7 +54,7 @@ protected:
     static std::string ReadClientList()
     {
         std::vector<OsUsbFind> devices;
-        std::ignore = OsAppendDevicesFromFile(OsClientFilePath(".pnp.list"), 1000, &devices);
+        std::ignore = OsAppendDevicesFromFile(OsFilePathForClients(".pnp.list"), 1000, &devices);
         std::string text;
         for (const OsUsbFind& device : devices) {
             text += std::to_string(device.eosusbwire) + ":" + device.serialnumber + " ";
@@ -125,7 +125,7 @@ TEST(MonitorMask, DependsOnTheConfigurationAndTheModels)
     RunningServices services;
     const auto choose = [](const char* a_mask) {
         std::ignore = COsCfg::SetEnv("TAV_MONITORMASK", a_mask);
-        return OsGetConfiguredMonitorMask();
+        return OsGetScannerKindsToMonitor();
     };
     EXPECT_EQ(1u, choose(""));
     EXPECT_EQ(1u, choose("7")) << "not forced";

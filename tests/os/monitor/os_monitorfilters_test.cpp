@@ -46,17 +46,17 @@ public:
 private:
     void Run()
     {
-        const std::string filter = OsServiceFilePath("filters", m_model + ".filter");
-        const std::string list = OsServiceFilePath("lists", m_model + ".pnp.list");
+        const std::string filter = OsScannerServiceFilePath("filters", m_model + ".filter");
+        const std::string list = OsScannerServiceFilePath("lists", m_model + ".pnp.list");
         std::string last;
         while (!m_isEnding) {
             const std::string text = TemporaryRoot::Read(filter);
             if (text != last) {
                 last = text;
                 const bool hasDevice = text.find("<device>") != text.npos;
-                if (fs::exists(OsServiceFilePath("filters", m_model + ".pi")) && hasDevice) {
+                if (fs::exists(OsScannerServiceFilePath("filters", m_model + ".pi")) && hasDevice) {
                     std::ignore = OsReplaceTextFile(
-                        OsServiceFilePath("filters", m_model + ".pistatus"), "busy");
+                        OsScannerServiceFilePath("filters", m_model + ".pistatus"), "busy");
                 }
                 std::ignore = // written last, because other code waits for this file
                     OsReplaceTextFile(list, hasDevice ? text : "<devicelist>\n</devicelist>");
@@ -74,7 +74,7 @@ class Filters : public testing::Test {
 protected:
     std::string GetFilterPath(const std::string& a_name) const
     {
-        return OsServiceFilePath("filters", a_name);
+        return OsScannerServiceFilePath("filters", a_name);
     }
     static std::string CreateDeviceList(const std::string& a_device)
     {
@@ -83,7 +83,7 @@ protected:
     std::vector<std::string> ListFilterFiles() const
     {
         std::vector<std::string> names;
-        for (const auto& entry : fs::directory_iterator(OsServiceFilePath("filters", ""))) {
+        for (const auto& entry : fs::directory_iterator(OsScannerServiceFilePath("filters", ""))) {
             names.push_back(entry.path().filename());
         }
         return names;
@@ -119,15 +119,15 @@ TEST_F(Filters, AreReadWhenTheServiceStarts)
                              CreateDeviceList(model.CreateDeviceElements("usb")));
         TemporaryRoot::Write(GetFilterPath(name + std::string(".buttons")), "buttons");
     }
-    TemporaryRoot::Write(OsServiceFilePath("lists", "gone.pnp.list"), "old");
+    TemporaryRoot::Write(OsScannerServiceFilePath("lists", "gone.pnp.list"), "old");
     EXPECT_TRUE(OsLoadFilters(m_chosen, false, &report));
     EXPECT_TRUE(OsLoadFilters(m_chosen, false, &report)) << "again, and nothing twice";
     EXPECT_THAT(report, HasSubstr("<status>success</status>"));
     EXPECT_THAT(ListFilterFiles(),
                 testing::UnorderedElementsAre("fake.filter", "fake.buttons", "broken.filter",
                                               "broken.buttons", "*.filter", "*.buttons"));
-    EXPECT_TRUE(fs::is_empty(OsServiceFilePath("lists", "fake.pnp.list")));
-    EXPECT_FALSE(fs::exists(OsServiceFilePath("lists", "gone.pnp.list")));
+    EXPECT_TRUE(fs::is_empty(OsScannerServiceFilePath("lists", "fake.pnp.list")));
+    EXPECT_FALSE(fs::exists(OsScannerServiceFilePath("lists", "gone.pnp.list")));
     EXPECT_EQ(std::set<std::string>{"fake"}, OsGetChosenModelFolders(m_chosen));
     int count = 0;
     for (const OsUsbFind& device : m_chosen.Walk()) {
@@ -140,17 +140,18 @@ TEST_F(Filters, AreReadWhenTheServiceStarts)
     COsDeviceList::ms_isUpdateFileArmed = true;
     const auto fill = [&] {
         std::ignore = COsDeviceList::UpdateFile("fake.pnp.list", &m_chosen);
-        return !fs::is_empty(OsServiceFilePath("lists", "fake.pnp.list"));
+        return !fs::is_empty(OsScannerServiceFilePath("lists", "fake.pnp.list"));
     };
     EXPECT_TRUE(fill());
     EXPECT_TRUE(OsLoadFilters(m_chosen, false, &report));
-    EXPECT_TRUE(fs::is_empty(OsServiceFilePath("lists", "fake.pnp.list")));
+    EXPECT_TRUE(fs::is_empty(OsScannerServiceFilePath("lists", "fake.pnp.list")));
     EXPECT_TRUE(fill());
 
-    OsRemoveChosenDevices(m_chosen, CreateDeviceList(model.CreateDeviceElements("usb")).c_str());
+    OsRemoveFromChosenDevices(m_chosen,
+                              CreateDeviceList(model.CreateDeviceElements("usb")).c_str());
     EXPECT_TRUE(m_chosen.LinkIsEmpty());
     EXPECT_FALSE(
-        OsAddChosenDevices(m_chosen, "<devicelist><vuscannerservice>true</vuscannerservice>"));
+        OsAddToChosenDevices(m_chosen, "<devicelist><vuscannerservice>true</vuscannerservice>"));
 
     // If the computer is configured to search for scanners without the service, the filter of the
     // model is deleted.
@@ -170,7 +171,7 @@ TEST_F(UsersFilters, AreMovedFromTheSharedFolder)
     TemporaryRoot::Write(m_tree.Path("all/filters/a.buttons"), "theirs");
     TemporaryRoot::Write(m_tree.Path("all/avatars/b.png"), "picture");
     TemporaryRoot::Write(GetFilterPath("pcid.txt"), "id");
-    const fs::path avatars = fs::path(OsServiceFilePath("avatars", "")).parent_path();
+    const fs::path avatars = fs::path(OsScannerServiceFilePath("avatars", "")).parent_path();
     fs::remove_all(avatars);
     TemporaryRoot::Write(avatars, "no folder");
     OsLoadFilters(m_chosen, true, nullptr, m_tree.Path("all/filters"));
@@ -180,7 +181,7 @@ TEST_F(UsersFilters, AreMovedFromTheSharedFolder)
     OsLoadFilters(m_chosen, true, nullptr, m_tree.Path("all/filters"));
     EXPECT_EQ("theirs", TemporaryRoot::Read(GetFilterPath("a.buttons")));
     EXPECT_EQ("id", TemporaryRoot::Read(GetFilterPath("pcid.txt")));
-    EXPECT_EQ("picture", TemporaryRoot::Read(OsServiceFilePath("avatars", "b.png")));
+    EXPECT_EQ("picture", TemporaryRoot::Read(OsScannerServiceFilePath("avatars", "b.png")));
     EXPECT_FALSE(fs::exists(m_tree.Path("all/filters")));
     TemporaryRoot::Write(m_tree.Path("all/filters/a.buttons"), "older");
     OsLoadFilters(m_chosen, true, nullptr, m_tree.Path("all/filters"));
@@ -202,18 +203,18 @@ TEST_F(Filters, TheServiceAppliesChanges)
     OsFilterChange change;
     change.deviceListXml = CreateDeviceList(device) + CreateDeviceList(device);
     EXPECT_EQ(OS_STS_SUCCESS, OsChangeFilter(m_known, change));
-    EXPECT_THAT(OsReadModelFilter(), Not(AnyOf(HasSubstr("1.2.3.4"), HasSubstr(">3<"))));
+    EXPECT_THAT(OsReadFilterOfOwnModel(), Not(AnyOf(HasSubstr("1.2.3.4"), HasSubstr(">3<"))));
     OsFilterChange byAddress;
     byAddress.deviceListXml =
         CreateDeviceList("<staticip><lockportin>5001</lockportin></staticip>");
     EXPECT_EQ(OS_STS_SUCCESS, OsChangeFilter(m_known, byAddress));
-    EXPECT_THAT(OsReadModelFilter(), HasSubstr("5001")) << "nobody announces it";
+    EXPECT_THAT(OsReadFilterOfOwnModel(), HasSubstr("5001")) << "nobody announces it";
 
     change.deviceListXml.replace(change.deviceListXml.find('%'), 1, "true");
     change.displayText = "My scanner";
     change.displayImage = "/etc/hostname";
     EXPECT_EQ(OS_STS_SUCCESS, OsChangeFilter(m_known, change));
-    EXPECT_THAT(OsReadModelFilter(), HasSubstr("1.2.3.4"));
+    EXPECT_THAT(OsReadFilterOfOwnModel(), HasSubstr("1.2.3.4"));
     const std::string user = COsCfg::GetText(OS_CFGTAG_USERNAME);
     EXPECT_EQ("My scanner", TemporaryRoot::Read(GetFilterPath(user + ".displaystring")));
     EXPECT_EQ(TemporaryRoot::Read("/etc/hostname"),
@@ -232,7 +233,7 @@ TEST_F(Filters, TheServiceAppliesChanges)
     std::string waited;
     EXPECT_EQ(OS_STS_SUCCESS, OsChangeFilter(m_known, change, &waited));
     EXPECT_EQ(result, waited);
-    EXPECT_EQ(result, OsReadModelFilter());
+    EXPECT_EQ(result, OsReadFilterOfOwnModel());
 
     TemporaryRoot::Write(GetFilterPath(model + ".buttons"), "buttons");
     TemporaryRoot::Write(GetFilterPath(model + "b.buttons"), "another model's");
@@ -249,7 +250,7 @@ SECOND_PROCESS(ConnectionTool)
     OsServicesStart(nullptr);
     const std::jthread service([&a_args] {
         if (!a_args.empty()) {
-            WaitUntil([] { return OsReadModelFilter().find("before") == std::string::npos; });
+            WaitUntil([] { return OsReadFilterOfOwnModel().find("before") == std::string::npos; });
             LimitFileSize(10);
             std::ignore = COsDeviceList::UpdateFile("*.pnp.list", nullptr);
         }
@@ -271,11 +272,11 @@ TEST_F(Filters, AKilledToolLosesNoScanners)
         for (const std::string& filter : {before, CreateDeviceList("")}) {
             TemporaryRoot::Write(GetFilterPath(model + ".filter"), filter);
             SecondProcess tool("ConnectionTool");
-            EXPECT_TRUE(
-                WaitUntil([&] { return OsReadModelFilter().find("new") != std::string::npos; }));
+            EXPECT_TRUE(WaitUntil(
+                [&] { return OsReadFilterOfOwnModel().find("new") != std::string::npos; }));
             OsLoadFilters(m_chosen, true, nullptr);
             EXPECT_EQ(OS_STS_BUSY, OsChangeFilter(m_known, change));
-            EXPECT_THAT(OsReadModelFilter(), HasSubstr("new")) << "it is still at work";
+            EXPECT_THAT(OsReadFilterOfOwnModel(), HasSubstr("new")) << "it is still at work";
             tool.Kill();
             tool.WaitForExit();
         }
@@ -285,7 +286,7 @@ TEST_F(Filters, AKilledToolLosesNoScanners)
             COsUsb next(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_FILTER,
                         "<devicelist></devicelist>");
         }
-        EXPECT_EQ(before, OsReadModelFilter());
+        EXPECT_EQ(before, OsReadFilterOfOwnModel());
         EXPECT_THAT(ListFilterFiles(), testing::ElementsAre(model + ".filter"));
     }
 }
@@ -295,9 +296,9 @@ TEST_F(Filters, AFullDiskLosesNoScanners)
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     const std::string before = CreateDeviceList("<folder>before</folder>");
     TemporaryRoot::Write(GetFilterPath(model + ".filter"), before);
-    TemporaryRoot::Write(OsServiceFilePath("lists", model + ".pnp.list"), before);
+    TemporaryRoot::Write(OsScannerServiceFilePath("lists", model + ".pnp.list"), before);
     EXPECT_EQ(OS_STS_FAILED, SecondProcess("ConnectionTool", {"full disk"}).WaitForExit());
-    EXPECT_EQ(before, OsReadModelFilter());
+    EXPECT_EQ(before, OsReadFilterOfOwnModel());
     EXPECT_THAT(ListFilterFiles(), testing::ElementsAre(model + ".filter"));
 }
 
@@ -325,14 +326,14 @@ TEST_F(Filters, NetworkScannersAreQueriedBeforeTheyAreAdded)
     TemporaryRoot::Write(GetFilterPath(model + ".filter"), before);
     scanner.SetReply("GET /api/config/settings", {{200, "no JSON"}, {200, settings}});
     EXPECT_EQ(OS_STS_FAILED, OsChangeFilter(m_known, change, &result));
-    EXPECT_EQ(before, OsReadModelFilter());
+    EXPECT_EQ(before, OsReadFilterOfOwnModel());
     ASSERT_TRUE(WaitUntil([&] { // the service lists these scanners again, too
-        return TemporaryRoot::Read(OsServiceFilePath("lists", model + ".pnp.list"))
+        return TemporaryRoot::Read(OsScannerServiceFilePath("lists", model + ".pnp.list"))
                    .find("before") != std::string::npos;
     }));
     EXPECT_EQ(OS_STS_BUSY, OsChangeFilter(m_known, change, &result));
     EXPECT_THAT(result, AllOf(HasSubstr("<ether>"), HasSubstr("SN5")));
-    EXPECT_EQ(result, OsReadModelFilter());
+    EXPECT_EQ(result, OsReadFilterOfOwnModel());
     EXPECT_THAT(scanner.GetReceivedRequests(),
                 testing::ElementsAre("GET /api/config/settings", "GET /api/config/settings",
                                      "GET /api/scanner/status"));
@@ -342,7 +343,7 @@ TEST_F(Filters, NetworkScannersAreQueriedBeforeTheyAreAdded)
     TemporaryRoot::Write(GetFilterPath(model + ".filter"), before);
     LimitFileSize(2 * before.size());
     EXPECT_NE(OS_STS_SUCCESS, OsChangeFilter(m_known, change, &result));
-    EXPECT_EQ(before, OsReadModelFilter());
+    EXPECT_EQ(before, OsReadFilterOfOwnModel());
 }
 
 TEST_F(Filters, NetworkScannersAreNotQueriedWithoutRequiredTls)
@@ -360,7 +361,7 @@ TEST_F(Filters, NetworkScannersAreNotQueriedWithoutRequiredTls)
     change.pairingId = "127.0.0.1";
     std::string result;
     EXPECT_EQ(OS_STS_TIMEOUT, OsChangeFilter(m_known, change, &result));
-    EXPECT_EQ(before, OsReadModelFilter()) << "nobody answers: all stays as it is";
+    EXPECT_EQ(before, OsReadFilterOfOwnModel()) << "nobody answers: all stays as it is";
     EXPECT_EQ(2, COsCfg::TlsSecurityLevel());
     EXPECT_THAT(scanner.GetReceivedRequests(), testing::IsEmpty());
 }

@@ -75,7 +75,7 @@ protected:
     }
     static void WriteEvent(const std::string& a_model, const std::string& a_members)
     {
-        std::ignore = OsReplaceTextFile(OsServiceFilePath("lists", a_model + ".events"),
+        std::ignore = OsReplaceTextFile(OsScannerServiceFilePath("lists", a_model + ".events"),
                                         "{" + a_members + "}");
     }
     std::string WaitForOutput(size_t a_lines)
@@ -115,7 +115,7 @@ TEST_F(ButtonPrograms, AreReadFromTheButtonFileOfTheModel)
 
     // Events from before the start of the service are ignored.
     WriteEvent("one", "\"Event\":\"3\",\"EventSeqNum\":\"3\"");
-    fs::last_write_time(OsServiceFilePath("lists", "one.events"),
+    fs::last_write_time(OsScannerServiceFilePath("lists", "one.events"),
                         fs::file_time_type::clock::now() - std::chrono::minutes(1));
     programs.MonitorStart();
     EXPECT_EQ(m_rootOutput + m_rootOutput, WaitForOutput(6));

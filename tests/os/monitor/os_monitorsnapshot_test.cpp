@@ -69,7 +69,7 @@ TEST_F(MonitorSnapshots, ReturnTheChosenScanners)
 TEST_F(MonitorSnapshots, ReturnTheScannersThatTheServiceHasFound)
 {
     OsMonitorEditor monitor(nullptr);
-    WriteList(OsServiceFilePath("lists", "usb.list"), CreateDeviceElement("usb"));
+    WriteList(OsScannerServiceFilePath("lists", "usb.list"), CreateDeviceElement("usb"));
     EXPECT_EQ(nullptr, monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_USB)) << "offline";
     EXPECT_EQ(std::nullopt, monitor.NicsGet());
 
@@ -77,7 +77,7 @@ TEST_F(MonitorSnapshots, ReturnTheScannersThatTheServiceHasFound)
     EXPECT_THAT(GetIpv4Addresses(monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_USB)),
                 ElementsAre(""));
     EXPECT_EQ(nullptr, monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_ETHER)) << "no list";
-    WriteList(OsServiceFilePath("lists", "net.list"),
+    WriteList(OsScannerServiceFilePath("lists", "net.list"),
               CreateDeviceElement("ether", "<ipv4>1.1.1.1</ipv4>") +
                   CreateDeviceElement("staticip", "<ipv4>2.2.2.2</ipv4>"));
     EXPECT_THAT(GetIpv4Addresses(monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_ETHER)),
@@ -97,7 +97,7 @@ TEST_F(MonitorSnapshots, ReturnTheScannersThatTheServiceHasFound)
     EXPECT_EQ(nullptr, monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_USB));
 
     EXPECT_EQ("<niclist>\n</niclist>", monitor.NicsGet());
-    TemporaryRoot::Write(OsServiceFilePath("lists", "nic.list"), "<niclist>1</niclist>");
+    TemporaryRoot::Write(OsScannerServiceFilePath("lists", "nic.list"), "<niclist>1</niclist>");
     EXPECT_EQ("<niclist>1</niclist>", monitor.NicsGet());
 }
 
@@ -105,7 +105,7 @@ TEST_F(MonitorSnapshots, ReturnTheScannersThatTheServiceHasFound)
 TEST_F(MonitorSnapshots, AreCompleteOrNullWithoutMemory)
 {
     setenv("TAV_RAVTSTASVUSCANNERSERVICE", "1", 1);
-    WriteList(OsServiceFilePath("lists", "usb.list"),
+    WriteList(OsScannerServiceFilePath("lists", "usb.list"),
               CreateDeviceElement("usb") + CreateDeviceElement("usb"));
     COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_FILTER,
                CreateDeviceList(CreateDeviceElement("usb")).c_str());
@@ -152,10 +152,10 @@ TEST_F(MonitorSnapshots, AreAvailableToOtherPrograms)
     EXPECT_EQ(nullptr, driver.MonitorLinkGetFirstAndLock("", "", 0, nullptr));
 
     setenv("TAV_RAVTSTASVUSCANNERSERVICE", "1", 1);
-    WriteList(OsServiceFilePath("lists", "usb.list"),
+    WriteList(OsScannerServiceFilePath("lists", "usb.list"),
               CreateDeviceElement("usb") + CreateDeviceElement("usb"));
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-    TemporaryRoot::Write(OsServiceFilePath("filters", model + ".filter"), "chosen");
+    TemporaryRoot::Write(OsScannerServiceFilePath("filters", model + ".filter"), "chosen");
     COsUsb tool(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_NEWPNPLIST);
     EXPECT_STREQ("chosen", tool.MonitorConfigureGet());
     COsDeviceList* list = tool.MonitorGetSnapshot(true, false, OS_USBWIRE_USB);

@@ -64,7 +64,7 @@ TEST(ScannerService, IsStartedOnceIfItIsNotRunning)
     EXPECT_TRUE(WaitUntil([&] { return TemporaryRoot::Read(starts) == "-d\n"; }));
     COsFile lock;
     ASSERT_EQ(OS_STS_SUCCESS,
-              lock.Open(OsServiceFilePath("", "startvus.lock").c_str(), OS_FILEOPEN_EXISTING,
+              lock.Open(OsScannerServiceFilePath("", "startvus.lock").c_str(), OS_FILEOPEN_EXISTING,
                         OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE));
     EXPECT_EQ(OS_STS_BUSY, lock.TestLock(0, 1)) << "until it is up";
     EXPECT_EQ("/dev/null /dev/null /dev/null / 0\n",

@@ -225,8 +225,9 @@ TEST_F(DnsMonitorTest, CombinesDataOfTheScannerAndItsModel)
     std::string line = CreateBrowserLine("IPv4", "10.0.0.2");
     line.replace(line.find("Scanner1"), 8, "B\\195\\188ro\\0322\\.");
     std::ofstream(m_lines, std::ios::app) << line << "\n";
-    ASSERT_TRUE(WaitUntil(
-        [&] { return !TemporaryRoot::Read(OsServiceFilePath("lists", "net.list")).empty(); }));
+    ASSERT_TRUE(WaitUntil([&] {
+        return !TemporaryRoot::Read(OsScannerServiceFilePath("lists", "net.list")).empty();
+    }));
     const std::lock_guard guard(m_lock);
     EXPECT_EQ(OS_USBWIRE_ETHER, m_last.eosusbwire);
     EXPECT_EQ(100u, m_last.adapterindex);
@@ -239,7 +240,7 @@ TEST_F(DnsMonitorTest, CombinesDataOfTheScannerAndItsModel)
     EXPECT_EQ(2, m_last.ipv4raw[3]);
     EXPECT_EQ(120'000u, m_last.ttl);
     COsDeviceList read;
-    const std::string list = TemporaryRoot::Read(OsServiceFilePath("lists", "net.list"));
+    const std::string list = TemporaryRoot::Read(OsScannerServiceFilePath("lists", "net.list"));
     EXPECT_EQ(OS_STS_SUCCESS, read.Load(false, list.c_str()));
     EXPECT_EQ("10.0.0.2", OsXmlReadElement(list, "ipv4")) << list;
 }

@@ -111,7 +111,7 @@ TEST_F(UsbHttp, ReceivesAButtonEvent)
     ASSERT_TRUE(Start());
     EXPECT_TRUE(client.MonitorStart(nullptr)) << "it runs already";
     EXPECT_THAT(TemporaryRoot::Read(folder + "/test.inquiry"), HasSubstr("\"SerialNum\":\"4711\""));
-    const std::string filter = OsServiceFilePath("filters", "tav100.filter");
+    const std::string filter = OsScannerServiceFilePath("filters", "tav100.filter");
     EXPECT_THAT(TemporaryRoot::Read(filter), HasSubstr("<usb>"));
     EXPECT_EQ(OS_STS_SUCCESS, client.GetApiConfigSettings(false));
     ASSERT_EQ(0, std::remove(filter.c_str()));
@@ -179,7 +179,7 @@ TEST_F(UsbHttp, RegistersAgainAfterChanges)
     // With this configuration value, the existence of the file "logout" means that the user has
     // logged out.
     SetConfigValue(OS_CFGTAG_FORCE_HTTP_EVENT_LOGOUT_SUPPORTED, "1");
-    const std::string gone = OsServiceFilePath("filters", "logout");
+    const std::string gone = OsScannerServiceFilePath("filters", "logout");
     TemporaryRoot::Write(gone, "");
     client.UpdateOcp(true);
     ASSERT_TRUE(WaitForOtherThreadsToPoll());
@@ -216,7 +216,7 @@ TEST_F(UsbHttp, RetriesWhileTheScannerIsBusy)
 TEST_F(UsbHttp, CompletesAPairing)
 {
     const auto file = [](const char* a_ending) {
-        return OsServiceFilePath("filters", std::string("tav100") + a_ending);
+        return OsScannerServiceFilePath("filters", std::string("tav100") + a_ending);
     };
     ASSERT_EQ(0, std::remove((folder + "/test.buttons").c_str()));
     TemporaryRoot::Write(file(".pi"), "c0a80007");
@@ -359,12 +359,12 @@ TEST_F(UsbHttp, LogsAMissingReplyOverUsbOnce)
 TEST_F(UsbHttp, AddsAHeaderToRequestsOverUsb)
 {
     const std::string post =
-        COsUsbHttpImpl::CreateUsbRequest("POST", "http://usb/api", "0123456789");
+        COsUsbHttpImpl::CreateHttpRequestForUsb("POST", "http://usb/api", "0123456789");
     EXPECT_EQ(post.size(), OsReadLittleEndian<uint32_t>(post.data()));
     EXPECT_EQ(57U, OsReadLittleEndian<uint32_t>(post.data() + 4));
     EXPECT_THAT(post, HasSubstr("Content-Length: 10\r\n"));
-    EXPECT_EQ(56, COsUsbHttpImpl::CreateUsbRequest("DELETE", "http://usb/api", "")[4]);
-    EXPECT_EQ("", COsUsbHttpImpl::CreateUsbRequest("PUT", "http://usb/api", ""));
+    EXPECT_EQ(56, COsUsbHttpImpl::CreateHttpRequestForUsb("DELETE", "http://usb/api", "")[4]);
+    EXPECT_EQ("", COsUsbHttpImpl::CreateHttpRequestForUsb("PUT", "http://usb/api", ""));
 
     // For debugging, each transfer can be written to a separate file.
     SetConfigValue(OS_CFGTAG_FORCE_USB_EVENT_DUMP, "1");
@@ -401,7 +401,7 @@ TEST_F(UsbHttp, LeavesOutButtonsWithoutAProgram)
     EXPECT_EQ("ann", buttons.displayString);
     EXPECT_EQ("", buttons.displayImage);
 
-    const std::string picture = OsServiceFilePath("avatars", "ann.png");
+    const std::string picture = OsScannerServiceFilePath("avatars", "ann.png");
     TemporaryRoot::Write(picture, "png");
     EXPECT_TRUE(OsReadPanelButtons("<ocpbuttons>" +
                                        button("1", "<filename>" + picture + "</filename>" + works) +
@@ -437,7 +437,7 @@ TEST_F(UsbHttp, ReplacesOnlyTheUsbDevicesInAFilter)
     EXPECT_EQ(same, TemporaryRoot::Read(file)) << "it says the same";
     EXPECT_EQ(OS_STS_FAILED, COsUsbHttp::PrimeFilterFile(false, file.c_str(), "<nothing/>"));
     EXPECT_EQ(OS_STS_SUCCESS, COsUsbHttp::PrimeFilterFile(false, nullptr, nullptr));
-    EXPECT_THAT(TemporaryRoot::Read(OsServiceFilePath("filters", "tav100.filter")),
+    EXPECT_THAT(TemporaryRoot::Read(OsScannerServiceFilePath("filters", "tav100.filter")),
                 HasSubstr("<usb>"));
 }
 

@@ -12,7 +12,7 @@ namespace {
 TEST(HostName, IsResolvedForAnnouncedScanners)
 {
     RunningServices services;
-    TemporaryRoot::Write(OsServiceFilePath("lists", "net.list"), R"(<devicelist>
+    TemporaryRoot::Write(OsScannerServiceFilePath("lists", "net.list"), R"(<devicelist>
 <device><usb><mdnsname>usb._scanner._tcp.local</mdnsname><ipv4>10.0.0.1</ipv4></usb></device>
 <device><ether><mdnsname><![CDATA[Scanner1._scanner._tcp.local]]></mdnsname>
     <ipv4><![CDATA[10.0.0.2]]></ipv4></ether></device>

@@ -81,7 +81,7 @@ TEST(Folders, AreSharedWithTheScannerService)
     TemporaryRoot tree;
     Application application;
     const std::string path = tree.Path("var/morva/common/vuscannerservice/lists");
-    EXPECT_EQ(path + "/tav100.pnp.list", OsServiceFilePath("lists", "tav100.pnp.list"));
+    EXPECT_EQ(path + "/tav100.pnp.list", OsScannerServiceFilePath("lists", "tav100.pnp.list"));
     EXPECT_TRUE(std::filesystem::is_directory(path));
 }
 

@@ -54,7 +54,7 @@ TEST(LogDirectories, OnlyOldUnusedLogFoldersAreDeleted)
     const auto cleanUntilGone = [&](int a_year) {
         OsLockLogFolder(folder + Log(2023), 2, true);
         EXPECT_TRUE(WaitUntil([&] { return !fs::exists(folder + Log(a_year)); }));
-        OsUnlockLogFolder();
+        OsReleaseLogFolderLock();
         std::set<std::string> names;
         for (const auto& entry : fs::directory_iterator(folder)) {
             names.insert(entry.path().filename());

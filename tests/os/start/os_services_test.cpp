@@ -166,7 +166,7 @@ SECOND_PROCESS(StartedDriver)
 SECOND_PROCESS(StartedService)
 {
     OsServicesStart(nullptr);
-    const bool isItself = OsIsScannerService();
+    const bool isItself = OsIsRunningInScannerService();
     OsServicesStop();
     return isItself ? 0 : 1;
 }

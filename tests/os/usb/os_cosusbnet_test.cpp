@@ -52,7 +52,7 @@ protected:
     static void WriteServiceList(const std::string& a_list)
     {
         const std::string name = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-        const std::string path = OsServiceFilePath("lists", name + ".pnp.list");
+        const std::string path = OsScannerServiceFilePath("lists", name + ".pnp.list");
         EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(path.c_str(), a_list.c_str()));
     }
     bool WaitForConnection(int a_connection)
