@@ -256,8 +256,8 @@ COsLnkImpl::Node* COsLnkImpl::AllocateNode()
     return node;
 }
 
-// Returns a node to its pool. Then frees an unused pool, if there is one and more than two free
-// nodes remain in total.
+// Returns a node to its pool. Also frees an unused pool, if the other pools together have more than
+// two free nodes.
 void COsLnkImpl::ReleaseNode(Node* a_node)
 {
     Pool* const pool = FindPool(a_node);

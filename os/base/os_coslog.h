@@ -79,10 +79,11 @@ public:
                unsigned char* a_dsState);
     void Flush();
 
-    // The debug level, and the options that its bits turn on (see OS_LOGLEVEL_... in
-    // os_coslogimpl.h). SetDebugLevel doesn't turn on most of these options.
+    // The debug level. Its bits can turn on options (see OS_LOGLEVEL_... in os_coslogimpl.h). Setup
+    // supports all of these options, SetDebugLevel only some of them.
     unsigned GetDebugLevel() const { return OsLogLevel(); }
     void SetDebugLevel(unsigned a_debugLevel);
+    // Options that bits of the debug level turn on.
     bool GetDebugFind() const;
     bool GetIsDump() const;
     bool GetIsMdns() const;
@@ -131,11 +132,14 @@ inline bool OsLogIsEnabled(unsigned a_flag)
 OS_EXPORT void OsLogMessage(const char* a_file, int a_line, unsigned a_flag, const char* a_format,
                             ...) __attribute__((format(printf, 4, 5)));
 
-// Format text like snprintf; LogSStrCatf appends the text to a_destination. Return the length of
-// the complete string, or -1 if the text was cut. Only for the code of the log itself, because
-// errors are written to standard error.
+// Appends formatted text to a_destination. Returns the length of the complete string, or -1 if the
+// text was cut.
+//
+// Only the log itself uses LogSStrCatf and LogSStrPrintf. They write errors to standard error,
+// because the log can't be used while it writes a line.
 int LogSStrCatf(char* a_destination, size_t a_size, const char* a_format, ...)
     __attribute__((format(printf, 3, 4)));
+// Like LogSStrCatf, but replaces the string in a_destination.
 int LogSStrPrintf(char* a_destination, size_t a_size, const char* a_format, ...)
     __attribute__((format(printf, 3, 4)));
 

@@ -91,11 +91,14 @@ void CreateParentFolders(const std::string& a_filePath, mode_t a_mode)
     }
 }
 
-// Changes when all threads must search for their slots again: when a log is created, and after a
-// fork, because a thread has a new id in the child process.
+// Each thread formats its log lines in its own OsLogLine, its slot. When this number changes, all
+// threads search for their slots again.
+//
+// The number changes when a log is created. It also changes after a fork, because a thread has a
+// new id in the child process.
 std::atomic<unsigned> s_slotGeneration{1};
-// The slot of the calling thread: the OsLogLine in which the thread formats its log lines. It is
-// stored here so that GetSlot needn't search for it for each line.
+// The slot of the calling thread. It is stored here so that GetSlot needn't search for it for each
+// line.
 thread_local struct {
     unsigned generation; // the value of s_slotGeneration when the slot was stored
     const COsLogImpl* log;
@@ -309,8 +312,8 @@ void COsLogImpl::SwitchToFileInDebugFolder(const OsTimeRecord& a_timeForName)
     ChangeSettings([&](OsLogSettings& a_settings) { a_settings.path = path; });
 }
 
-// Called if the log file can't be opened. Creates the folder of the file again and retries, then
-// continues the log in s_fallbackPath. If that fails, too, turns logging off.
+// Called if the log file can't be opened. Creates the folder of the file and tries again. If this
+// fails, continues the log in s_fallbackPath. If this fails, too, turns logging off.
 OsFd COsLogImpl::OpenLogOrFallbackFile(const std::string& a_logPath)
 {
     if (errno == EMFILE || errno == ENFILE) {

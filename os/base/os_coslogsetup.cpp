@@ -76,8 +76,8 @@ std::string GetLibraryFileName()
 }
 
 // Returns the path of the log file for the constructor. If a_logFile starts with an environment
-// variable, the name of the library is added to the file name: "@HOME@/tav.log" becomes
-// "/home/user/tav_driver.so.log".
+// variable, adds the file name of this library: "@HOME@/tav.log" becomes
+// "/home/user/tav_scancore.so.log".
 std::string CreateInitialLogPath(const char* a_logFile)
 {
     std::string path;

@@ -42,9 +42,10 @@ public:
     Callback TimerGetCallBack();
     void* TimerGetArg();
 
-    // GetSystemTime returns the current time in UTC. GetLocalTime converts a_seconds (since 1970,
-    // UTC) to local time; 0 means the current time.
+    // Returns the current time in UTC.
     static EOSSTS GetSystemTime(OsTimeRecord* a_record, uint64_t* a_reserved = nullptr);
+    // Converts a_seconds (since 1970, UTC) to local time. If a_seconds is 0, returns the current
+    // local time.
     static EOSSTS GetLocalTime(OsTimeRecord* a_record, int64_t a_seconds = 0,
                                uint64_t* a_reserved = nullptr);
     static int64_t GetTimeStamp(); // seconds since 1970, UTC
@@ -91,8 +92,9 @@ struct OsTimeText {
 };
 OS_EXPORT OsTimeText OsTimeDigits(const OsTimeRecord& a_time);
 
-// Measure intervals. Ticks are nanoseconds of the real-time clock. The resolution is the number of
-// ticks per second. OsTimeGetPerformanceDiff returns the seconds since a_startTick.
+// Returns the number of ticks per second.
 OS_EXPORT int64_t OsTimeGetPerformanceResolution();
+// Returns the current time of the real-time clock in ticks. A tick is a nanosecond.
 OS_EXPORT int64_t OsTimeGetPerformanceTick();
+// Returns the seconds since a_startTick, an earlier result of OsTimeGetPerformanceTick.
 OS_EXPORT double OsTimeGetPerformanceDiff(int64_t a_startTick);

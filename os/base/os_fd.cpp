@@ -38,8 +38,8 @@ void OsSetSharedFileMode(std::string_view a_path, int a_fd)
     }
     const mode_t before = state.st_mode & 07777;
     const bool isRead = (fcntl(a_fd, F_GETFL) & O_ACCMODE) == O_RDONLY;
-    // If the file is opened only for reading, don't correct an unsafe mode. The mode shows the
-    // reader that other users may have changed the file.
+    // Don't correct an unsafe mode if the file is opened only for reading. The mode warns the code
+    // that reads the file: other users may have changed the file.
     if (isRead && OsGetModeWithoutUnsafeWrite(a_path, state) != state.st_mode) {
         return;
     }

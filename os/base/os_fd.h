@@ -72,9 +72,9 @@ void OsSetSharedFileMode(std::string_view a_path, int a_fd);
 // processes never see the folder without these permissions. On failure returns false and sets
 // errno, also if the folder already exists.
 bool OsCreateFolderWithMode(const std::string& a_path, mode_t a_mode = 0777);
-// Returns whether the file has the extension ".buttons". A service that runs as root starts the
-// programs in such a file with the rights of the file's owner, who must therefore be the user who
-// saved the file last.
+// Returns whether the file has the extension ".buttons". Such a file contains programs that a
+// service starts with the rights of the file's owner. So a user who saves the file must become its
+// owner.
 bool OsIsScannerButtonsFile(std::string_view a_path);
 // Returns a_file.st_mode. For a .buttons file of root, the result lacks the write permissions of
 // the group and of other users, who could otherwise start any program as root.

@@ -85,8 +85,8 @@ private:
 
 // Returns the library's variable for the global object of class T, such as g_poslog for COsLog.
 //
-// Other code can't access these variables, because they are hidden. There, the name g_poslog stands
-// for an OsImportedGlobal, which calls this function.
+// Code outside the library can't access this variable. In such code, the name g_poslog stands for
+// an OsImportedGlobal, which calls this function.
 template <class T>
 OS_EXPORT OsGlobal<T>& OsGlobalOf();
 

@@ -192,8 +192,8 @@ template <class Missing, class Impl, class Deleter, class Operation, class... Ar
     }
 }
 
-// Calls OsCallImplOr with a fixed result for errors: OS_STS_FAILED if the result type is EOSSTS,
-// and otherwise 0, false or null.
+// Calls a member function of *a_impl like OsCallImplOr, but with a fixed result for errors:
+// OS_STS_FAILED if the result type is EOSSTS, and otherwise 0, false or null.
 template <class Impl, class Deleter, class Operation, class... Args>
 auto OsCallImpl(const std::unique_ptr<Impl, Deleter>& a_impl, Operation a_operation,
                 Args&&... a_args)

@@ -134,11 +134,11 @@ EOSSTS COsRingBuffer::Move(OsRingSide a_side, size_t a_size, size_t* a_transferr
         return OS_STS_BADARGUMENT;
     }
     uint32_t available = GetTransferableBytes(a_side, m_otherPosition);
-    // Reading the current position of the other side is slow, so its last known position is used if
-    // it allows the complete transfer.
+    // Reading the current position of the other side is slow. Therefore use m_otherPosition, the
+    // last known position, if it allows the complete transfer.
     //
-    // Before the first read, m_otherPosition is 0, which can be wrong. `available` is then larger
-    // than m_size, and the current position is read, too.
+    // At first m_otherPosition is 0, which can be wrong. This can make `available` larger than
+    // m_size. Read the current position in this case, too.
     if (available < a_size || available > m_size) {
         m_otherPosition = GetPositionOfOtherSide(a_side);
         available = GetTransferableBytes(a_side, m_otherPosition);
@@ -173,9 +173,10 @@ EOSSTS COsRingBuffer::Write(const void* a_buffer, size_t a_size, size_t* a_writt
     return Move(OS_RING_WRITER, a_size, a_written, copy);
 }
 
-// No side waits forever. A side that wants to wait first sets isWaiting, then checks the positions
-// again. A side that has transferred bytes changes its position first, then reads isWaiting. So at
-// least one of them detects what the other has done.
+// Sets isWaiting, then checks again whether a_side can transfer bytes.
+//
+// The other side changes its position first, then reads isWaiting. So at least one side notices the
+// other, and no wake-up is lost.
 bool COsRingBuffer::AnnounceWaitAndCheckNeed(OsRingSide a_side)
 {
     m_header->sides[a_side].isWaiting = 1;

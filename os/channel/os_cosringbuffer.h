@@ -42,9 +42,9 @@ public:
     // that process is waiting and must be woken.
     bool MustWake(OsRingSide a_waitingSide);
 
-    // HasPeerConnected returns true if the other process has connected, even if it has ended since
-    // then. HasPeerEnded returns true if the other process has closed the ring buffer or ended.
+    // Returns true if the other process has connected, even if it has ended since then.
     bool HasPeerConnected() const { return GetPeerProcessIdentity() != 0; }
+    // Returns true if the other process has closed the ring buffer or ended.
     bool HasPeerEnded() const;
 
 private:

@@ -51,15 +51,17 @@ public:
                   const char* a_name);
     EOSSTS GetAddress(char* a_address, unsigned a_addressSize, char* a_port, unsigned a_portSize);
     EOSSTS Listen(int a_backlog);
-    // Waits until the client has connected. For TCP, 0 milliseconds means no time limit. If
-    // a_clientProcess is the object that has started the client's process, the function returns
-    // OS_STS_PEERDIED when this process ends. a_clientProcess may be null.
+    // Waits until the client has connected. For TCP, 0 milliseconds means no time limit.
+    //
+    // a_clientProcess is the object that has started the client's process, or null. If it isn't
+    // null, the function returns OS_STS_PEERDIED when the client's process ends.
     EOSSTS Accept(unsigned a_timeoutMs, COsThread* a_clientProcess, COsSync* a_reserved);
 
     // Connects to a server.
     // - a_address: "@SHAREDMEMORY", "@MESSAGEQUEUE", or a host name or IP address for TCP
     // - a_name: only for the log
-    // - a_serverPid: the id of the server's process, or 0; when this process ends, all waits fail
+    // - a_serverPid: the id of the server's process, or 0. With an id, all waits fail when the
+    //   server's process ends.
     // - a_timeoutMs: only for TCP; 0 means no time limit
     EOSSTS Connect(const char* a_address, const char* a_port, const char* a_name = nullptr,
                    uint64_t a_serverPid = 0, bool a_reserved1 = false, int a_timeoutMs = 0,

@@ -47,9 +47,9 @@ protected:
     virtual EOSSTS OpenConnectionFiles(bool a_create) = 0;
     virtual EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_timeoutMs) = 0;
     virtual EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_timeoutMs) = 0;
-    // Returns an a_sleep function for RepeatUntilDone that really sleeps only in every 50th call.
-    // The peer usually responds within a moment, so trying again immediately is faster than
-    // sleeping and being woken.
+    // Returns a function that can be passed to RepeatUntilDone as a_sleep. This function calls the
+    // given a_sleep only every 50th time, and otherwise returns almost immediately. This is faster,
+    // because the peer usually responds within a moment.
     template <class Sleep>
     static auto CreateSleepAtEveryNthCall(Sleep a_sleep)
     {
@@ -62,9 +62,11 @@ protected:
             return OS_STS_SUCCESS;
         };
     }
-    // Returns the folder that contains the files for this type of connection.
+    // Returns the folder for this type of connection, which is in the log folder or in /tmp.
+    // Connections through shared memory store their ring buffers there.
     std::string GetConnectionFolder() const;
-    // Returns a folder that all programs share, regardless of where their log folders are.
+    // Returns the folder OS_CFGTAG_ROOT_COMMON_DIRECTORY, or /tmp if it isn't configured. Unlike
+    // the log folder, this folder is shared by several programs.
     static std::string GetSharedFolder();
     // Calls a_remove for each file in a_folder whose server has ended. The file's name contains the
     // id of the server's process.

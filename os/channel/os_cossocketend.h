@@ -151,7 +151,8 @@ EOSSTS COsSocketEndpoint::RepeatUntilDone(OsWaitCanceller& a_canceller,
     const OsCancellableWait wait(a_canceller);
     bool hasPeerEnded = false;
     while (!wait.IsWaitCancelled()) {
-        // If the peer's process has ended, this last attempt reads the data that it has left.
+        // Try again even if the peer's process has ended, because the peer may have sent data
+        // before its end.
         const EOSSTS status = a_attempt();
         if (status != OS_STS_NOTAVAILABLE) {
             return status;

@@ -70,8 +70,8 @@ bool FindCurlFunctions(void* a_library, CurlFunctions* a_functions)
            find(a_functions->slist_free_all, "curl_slist_free_all");
 }
 
-// Loads the configured library, or else the first one in the list that can be loaded. If a name
-// contains no path, the system searches for the library.
+// Loads the configured library. If none is configured, loads the first of `names` that can be
+// loaded. If a name contains no path, the system searches for the library.
 void* LoadCurlLibrary(std::string* a_libraryName)
 {
     static constexpr const char* names[] = {

@@ -21,8 +21,8 @@ namespace {
 
 constexpr unsigned s_priority = 1;
 
-// Returns the name of the queue that belongs to a note, which is the name of the note's file (see
-// m_readNotePath). The notes are necessary because some systems provide no list of the queues.
+// Returns the name of a message queue. a_notePath is the path of the queue's note, a file with the
+// same name (see m_readNotePath).
 const char* GetQueueName(const std::string& a_notePath)
 {
     return a_notePath.c_str() + a_notePath.rfind('/');

@@ -208,8 +208,8 @@ public:
     // Copies the path of the TWAIN data source manager. Returns false if the file doesn't exist.
     static bool GetTwainDsm(char* a_path, size_t a_bytes, bool a_reserved);
 
-    // Read and change values in INI files. Changes remain in memory until ProfileFlush writes them
-    // to the file, or until many other files have been used.
+    // Read and change values in INI files. ProfileSet and ProfileDelete change the values in
+    // memory. Call ProfileFlush to write the changes to the file.
     static EOSSTS ProfileGet(const char* a_file, const char* a_section, const char* a_key,
                              char* a_out, size_t a_size, bool a_lock = true);
     static EOSSTS ProfileSet(const char* a_file, const char* a_section, const char* a_key,

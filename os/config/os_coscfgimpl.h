@@ -92,8 +92,8 @@ private:
         return m_entity == OS_CFGENTITY_UTILITY || m_entity == OS_CFGENTITY_APPUTILITY;
     }
 
-    // The functions that Load calls, in this order. LoadFile calls SetValueFromFile. ForEachValue
-    // is used only by Dump.
+    // Load calls the following functions in this order, except for two: LoadFile calls
+    // SetValueFromFile, and Dump calls ForEachValue.
     EOSSTS SetDirectories();
     void SetDefaults();
     void SetProgramVersion();

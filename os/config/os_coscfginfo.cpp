@@ -32,7 +32,8 @@ std::string TrimBlanksAndQuotes(const std::string& a_text)
                : a_text.substr(first, a_text.find_last_not_of(around) - first + 1);
 }
 
-// Calls a_callback for each line of a file that has the form "name: value" or NAME="value".
+// Reads a file with lines such as "name: value" or NAME="value". Calls a_callback(name, value) for
+// each line that contains a_separator.
 template <class Callback>
 void ForEachNameAndValue(const char* a_path, char a_separator, Callback a_callback)
 {

@@ -214,8 +214,8 @@ bool OsChildProcess::CollectExitStatusIfEnded()
 bool OsChildProcess::HasEnded()
 {
     const OsGuard guard(s_mutex);
-    // Remove the child whenever it has ended, even if another function has already collected its
-    // exit status.
+    // Wait and SendSignal can also collect the exit status, but they leave the child in
+    // s_runningChildren. So remove the child here even if its exit status was collected earlier.
     if (CollectExitStatusIfEnded()) {
         std::erase_if(s_runningChildren,
                       [this](const auto& a_child) { return a_child.get() == this; });

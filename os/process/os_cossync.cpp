@@ -266,8 +266,9 @@ void COsSyncImpl::Close()
     m_mode = OS_SYNCMODE_UNDEFINED;
 }
 
-// Removes the entry of this object from the group. Deletes the file of the group if none of the
-// remaining objects has created its event or mutex.
+// Removes the entry of this object from the group. If this was the last object that had created its
+// event or mutex, also deletes the file of the group. Objects that have only opened an event or
+// mutex don't count.
 //
 // If there isn't enough memory, the file remains, just as if the process had been killed.
 void COsSyncImpl::Unregister()

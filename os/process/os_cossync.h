@@ -93,8 +93,8 @@ public:
     // Waits until the mutex is free, and makes this object its owner. A mutex is also free if its
     // owner's thread or process has ended.
     //
-    // Threads that exclude each other need separate COsSync objects, because an object that owns
-    // the mutex can claim it again.
+    // Use a separate COsSync object in each thread. If two threads use the same object, they don't
+    // exclude each other, because an object can claim its own mutex again.
     //
     // If this object has created the mutex in a group, and a_name isn't null, the function claims
     // any free mutex of the group, and a_name receives its name.

@@ -44,13 +44,13 @@ public:
     EOSSTS Create(const std::string& a_path, EOSSYNCSTRUCT a_structure, bool a_replacesExisting);
     // Opens an existing file. Returns OS_STS_FILENOTFOUND if no running process uses it.
     EOSSTS Open(const std::string& a_path);
-    // Adds a_linkPath as a second name of the file, so that each event or mutex of a group can be
-    // opened by its own name.
+    // Gives the file the additional name a_linkPath. The file of a group gets such a name for each
+    // event or mutex, so that each can be opened by its own name.
     EOSSTS CreateHardLink(const std::string& a_linkPath);
     // Deletes the file, unless another process has already replaced it. Processes that have opened
     // the file can still use it.
     void DeleteFile();
-    // Deletes the second name that CreateHardLink has added.
+    // Deletes the name that CreateHardLink has added.
     void DeleteHardLink();
     // Deletes files that killed processes have left behind. If this file is called "event_abc12",
     // for example, deletes all files whose names begin with "event_abc" and that no running process

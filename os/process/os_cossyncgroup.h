@@ -63,8 +63,8 @@ struct OsSyncGroup {
     uint32_t changes;
     unsigned char reserved[124];
 
-    // Initializes the group, whose memory must be filled with zeros. Returns false if the mutex
-    // can't be created.
+    // Initializes the group, whose memory must be filled with zeros. Returns false if the lock of
+    // the group can't be created.
     bool Initialise(EOSSYNCSTRUCT a_structure);
     // Returns true if the group is initialized and has the memory layout that this program uses.
     bool HasExpectedLayout() const
@@ -121,9 +121,11 @@ public:
     OsSyncGroupLock& operator=(const OsSyncGroupLock&) = delete;
     explicit operator bool() const { return m_isHeld; }
 
-    // Releases the lock, waits until another thread or process calls UnlockAndWakeWaiters, and
-    // acquires the lock again. Returns false if no such call happens within a_milliseconds. If the
-    // waiting thread is cancelled, it ends in this function.
+    // Releases the lock, and waits until another thread or process calls UnlockAndWakeWaiters, or
+    // until a_milliseconds have passed. Then acquires the lock again. Returns false if the time has
+    // passed.
+    //
+    // If the waiting thread is cancelled, it ends in this function.
     bool WaitUntilWoken(int a_milliseconds);
     // Releases the lock, and wakes all threads of all processes that wait in WaitUntilWoken.
     void UnlockAndWakeWaiters();

@@ -117,8 +117,7 @@ public:
     uint64_t AffinityGetMask();
     EOSSTS AffinitySetMask(uint64_t a_mask);
     // Sets the processors for the first thread of the process, and for every COsThread that is
-    // started later. Despite its name, the function changes the calling thread only if it is the
-    // first one.
+    // started later. Despite the function's name, it doesn't matter which thread calls it.
     static EOSSTS AffinitySetMaskCurrentThread(uint64_t a_mask);
     // Sets the processors for every COsThread that is started later.
     static void AffinitySetGlobalMask(uint64_t a_mask);

@@ -16,8 +16,8 @@ enum class Process { RUNS, EXITS, UNLOADS };
 std::atomic<Process> s_processPhase = Process::RUNS;
 
 std::atomic<void (*)()> s_exitFunction = nullptr;
-// How many of the next calls of OsRegisterExitHandler register the exit handler. Initially this is
-// only the first call (see OsMoveExitHandlerToFront).
+// How often OsRegisterExitHandler may still register the exit handler. At 0, it only stores the
+// exit function. OsMoveExitHandlerToFront sets the number again.
 std::atomic<int> s_registrationsLeft = 1;
 
 // Removes the exit function in a forked child, which must not close what its parent process has
@@ -95,14 +95,14 @@ void OsMoveExitHandlerToFront()
 
 // exit() first destroys the thread-local objects of the calling thread, even those of other
 // libraries. A device library may need such objects, so a_work runs in a new thread, which has its
-// own objects. If no thread can be started, a_work runs in the calling thread.
+// own objects.
 //
-// In two other cases, a_work also runs in the calling thread:
+// In three cases, a_work runs in the calling thread:
+// - No new thread can be started.
 // - This library is being unloaded. During this time, the calling thread holds the lock of the
 //   dynamic loader, so another thread couldn't unload a device library.
-// - A COsThread has called exit(), for example in a crash handler of the host process. a_work waits
-//   until all COsThreads except the calling thread have ended. In a new thread, it would also wait
-//   for the COsThread that has called exit().
+// - The calling thread is a COsThread. a_work may wait until all other COsThreads have ended. In a
+//   new thread, it would also wait for the calling thread, which waits for a_work.
 void OsRunExitWorkInNewThread(const std::function<void()>& a_work)
 {
     try {

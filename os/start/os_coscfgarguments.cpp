@@ -41,12 +41,12 @@ std::string& GetArgumentsText() OS_REQUIRES(s_lock)
 OsMutex s_publishLock;
 thread_local int t_publishCount = 0; // how often this thread has acquired s_publishLock
 
-// Returns the name of the environment variable that contains the arguments for a single thread,
-// a_thread. a_variable is the name of the variable for all threads.
+// Returns the name of the environment variable that contains the arguments for the thread a_thread.
+// a_variable is the name of the common variable, which contains the arguments for all threads.
 //
-// A process can contain several copies of this library, and each has its own s_publishLock. One
-// copy can therefore overwrite the variable for all threads before a library has read it, but not
-// the variable for the thread that loads the library.
+// If a process contains several copies of this library, two threads can load libraries at the same
+// time, and overwrite the common variable. A library therefore prefers the variable of the thread
+// that loads it.
 std::string GetThreadVariableName(const char* a_variable, pid_t a_thread)
 {
     char name[96];

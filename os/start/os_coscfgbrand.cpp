@@ -81,9 +81,9 @@ OS_CATCH(false)
 
 const char* COsCfg::GetVersion() const { return OsCallImpl(m_impl, &COsCfgImpl::GetVersion); }
 
-// Sets m_versionText, the version that COsCfg::GetVersion returns. Normally this is the version in
-// the resources of the library. If the major or minor version in const.ini differs from that in
-// m_version, uses the version in const.ini instead.
+// Sets m_versionText, the version that COsCfg::GetVersion returns. Normally, this is the version in
+// the resources of the library. If const.ini changes the major or minor version of the program
+// (m_version), the configured version is used instead.
 void COsCfgImpl::SetLibraryVersion()
 {
     char text[32] = {};

@@ -45,8 +45,7 @@ std::string GetRequestedLogFolder()
     return OsToLower(folder);
 }
 
-// Returns the path of a new log folder. Earlier log folders may still be needed, or other processes
-// may still be writing to them.
+// Returns the path of a new log folder, whose name contains the current time and the process id.
 std::string ChooseLogFolderPath(const std::string& a_programFolder)
 {
     char stamp[48];
@@ -107,9 +106,9 @@ EOSSTS COsCfgImpl::FindProgramDataFolderName(std::string* a_folderName) const
         return a_folderName->empty() ? OS_STS_FAILED : OS_STS_SUCCESS;
     case OS_CFGENTITY_UTILITY:
     case OS_CFGENTITY_APPUTILITY: {
-        // A utility logs to a folder of its parent process, so the path of its log file contains
-        // the model: RootPath/<model>/<parent>/<log folder>/<utility>/<utility>_<model>.log. If the
-        // log file isn't below RootPath, use the model to which this library belongs.
+        // Read the model from the path of the log file, which usually has this form:
+        //     RootPath/<model>/<parent>/<log folder>/<utility>/<utility>_<model>.log
+        // If the log file isn't below RootPath, use the model to which this library belongs.
         const std::string log = GetLogFile();
         const bool isElsewhere =
             !log.empty() && !log.starts_with(OsFindInstallAndDataFolders().data + "/");

@@ -30,8 +30,8 @@ unsigned CountRows(const OsCfgNamedId* a_list)
     return count;
 }
 
-// Returns whether the value of a key is the path of a program that the library starts. In a process
-// of root, such keys are ignored unless only root can write to const.ini.
+// Returns whether the value of a key is the path of a program that the library starts. A process of
+// root uses such keys only if no other user can change const.ini.
 bool IsProgramPathKey(const std::string& a_key)
 {
     constexpr const char* keys[] = {"ForceGUI", "ForcePellogui", "ForceTollmerenui",
@@ -65,8 +65,9 @@ void COsCfgImpl::ParseCustomKeys(const char* a_configKeysXml)
     m_customKeys = table;
 }
 
-// Restores the values in the program's own array (CustomKeys::values) that values from const.ini
-// have replaced. The array exists longer than the strings from const.ini.
+// Restores the program's own values in CustomKeys::values, where values from const.ini have
+// replaced them. The program may still use this array when the strings from const.ini have been
+// deleted.
 void COsCfgImpl::RestoreValuesReplacedByConstIni()
 {
     while (!m_replacedValues.empty()) {

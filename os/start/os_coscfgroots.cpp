@@ -126,8 +126,8 @@ UsersFolderOptions ReadUsersFolderOptions()
         folder.useLocal = useLocal.front() == '1' ? 1 : 0;
     }
     folder.flags |= OsGetBrandConfigValue("useusersfolder").starts_with('1') ? 1 : 0;
-    // If memory was short, a value may be missing. After an exception, the next call of
-    // UseUsersFolder reads the options again.
+    // If memory was short, a value may be missing. Throw an exception then, so that the next call
+    // of UseUsersFolder reads the options again.
     shortage.ThrowIfOccurred();
     return folder;
 }

@@ -201,8 +201,8 @@ bool AreArgumentsFromOtherModel(const std::string& a_argumentsXml, const std::st
     return !model.empty() && model != a_model && !OsServicesAreArgumentsFromParent(a_argumentsXml);
 }
 
-// Sets the folders of a utility: those of its parent process, or default folders if there is no
-// such process. Returns false if the library isn't in the folder of a scanner model.
+// Sets the folders of a utility. If its parent process has passed folders to it, uses these, and
+// otherwise default folders. Returns false if this library isn't in the folder of a scanner model.
 bool SetUtilityFolders(StartArguments* a_arguments, const OsMemoryShortageDetector& a_shortage)
 {
     const std::string model = OsGetModelFromLibraryPath();

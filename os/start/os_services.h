@@ -11,7 +11,7 @@
 //     <loglevel>        debug level of the log
 //     <version>         version and date of the program
 //     <forcesetaccess>  "true": all users get access to the data folder
-// The default text describes a utility with the name "driver".
+// In the default text, <uniquename> is "driver" and <entity> is "utility".
 extern const char* g_szOsXml;
 
 extern "C" {
@@ -19,11 +19,11 @@ extern "C" {
 // library must use this function, because it can't access the variable. The string isn't copied, so
 // it must remain valid.
 OS_EXPORT void OsServicesSetXml(const char* a_argumentsXml);
-// Starts the OS services. If they are running already, only adds the caller's configuration table.
-// Each start needs a call of OsServicesStop.
+// Starts the OS services. If they are running already, only loads the caller's configuration keys
+// (a_configKeysXml). Each start needs a call of OsServicesStop.
 //
-// a_configKeysXml adds the caller's own configuration keys, or is null. It is an <arguments> text
-// with the addresses of three arrays, as hexadecimal numbers:
+// a_configKeysXml describes the caller's own configuration keys, or is null. It is an <arguments>
+// text with the addresses of three arrays, as hexadecimal numbers:
 //     <cfgsectionptr>  the sections, an array of OsCfgNamedId
 //     <cfgtagptr>      the keys, an array of OsCfgNamedId
 //     <cfgdataptr>     the default values: const char* values[section - 1000][key - 1000]
@@ -41,8 +41,8 @@ OS_EXPORT void OsServicesStop();
 //
 // If a_logPath, a_logModel or a_rootPath is null, its current value is kept.
 //
-// If a_logLevel isn't null, the function also changes the debug level of the log: to a_logLevel or,
-// if a_arguments isn't null, to the <loglevel> in a_arguments.
+// The debug level of the log changes only if a_logLevel isn't null. The new level is the <loglevel>
+// in a_arguments or, if a_arguments is null, a_logLevel.
 //
 // The function does nothing if g_szOsXml contains <inherit>false</inherit>.
 OS_EXPORT void OsServicesSetArguments(const char* a_logPath, const char* a_logModel,
@@ -55,6 +55,6 @@ OS_EXPORT int OsServicesProcessInterfaceOpen(const char* a_task, int a_reserved)
 }
 
 // Like OsServicesStart, but returns false if there wasn't enough memory. The OS services are then
-// not running, or they are running without the caller's configuration table. Call OsServicesStop
+// not running, or they are running without the caller's configuration keys. Call OsServicesStop
 // even if this function has returned false.
 bool OsServicesTryStart(const char* a_configKeysXml);

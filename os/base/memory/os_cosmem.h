@@ -65,7 +65,8 @@ enum : int {
     OS_SHAREDOPTION_CUTATRELEASE = 128, // Free cuts the file to the length of the block
 };
 
-// Add this flag to the a_flag of COsMem::Alloc if the block needn't be filled with zeros.
+// Tells COsMem::Alloc that the block needn't be filled with zeros. Combine this flag with the type
+// of memory: a_flag = OS_LOGFLAG_MEMORY | g_osMemUncleared.
 inline constexpr unsigned g_osMemUncleared = 0x10000;
 
 // The properties of a block, as GetSettings returns them.
@@ -103,9 +104,10 @@ public:
     // callers use OsMemAlloc below.
     void* Alloc(size_t a_size, const char* a_file, int a_line, unsigned a_flag = OS_LOGFLAG_MEMORY,
                 bool a_lock = true, const char* a_name = nullptr);
-    // Free accepts only blocks of this manager. FreeHeap also accepts other heap blocks.
+    // Frees a block of this manager.
     void Free(const void* a_block, const char* a_file, long a_line,
               unsigned a_flag = OS_LOGFLAG_MEMORY, bool a_lock = true);
+    // Frees a block of this manager or another heap block.
     void FreeHeap(void* a_block, const char* a_file, int a_line);
 
     // Registers the memory functions of another module in the process. AllocNotOwner and
@@ -113,11 +115,11 @@ public:
     // Otherwise they use the heap.
     EOSSTS RegisterNotOwnerFunctions(void* (*a_alloc)(unsigned), void (*a_free)(void*),
                                      void* (*a_lock)(void*), void (*a_unlock)(void*));
-    // AllocNotOwner allocates memory that another module in the process will free. FreeNotOwner
-    // frees memory that another module has allocated. The a_flag of AllocNotOwner must contain
+    // Allocates memory that another module in the process will free. a_flag must contain
     // OS_LOGFLAG_FOREIGN.
     void* AllocNotOwner(size_t a_size, const char* a_file, int a_line, unsigned a_flag, bool a_lock,
                         const char* a_name);
+    // Frees memory that another module has allocated.
     void FreeNotOwner(const void* a_block, const char* a_file, long a_line, unsigned a_flag,
                       bool a_lock);
     // Memory functions of another module can return handles instead of addresses. Lock returns the
@@ -177,12 +179,14 @@ public:
     EOSSTS SharedLock(const void* a_address, const char* a_file, int a_line);
     EOSSTS SharedTestLock(const void* a_address, const char* a_file, int a_line);
     EOSSTS SharedUnlock(const void* a_address, const char* a_file, int a_line);
-    // Write the changes in the window to the disk and wait until that is done. SharedSync also
-    // updates other mappings of the file.
+    // Writes the changes in the window to the disk, and waits until that is done. Also asks the
+    // system to update other mappings of the file.
     EOSSTS SharedSync(const void* a_address);
+    // Writes the changes in the window to the disk, and waits until that is done.
     EOSSTS SharedFlush(const void* a_address);
-    // Set the mode for shared blocks. SetSharedMode logs the new mode and returns the old one.
+    // Sets the mode for shared blocks, and logs the new mode. Returns the old mode.
     EOSSHAREDMODE SetSharedMode(EOSSHAREDMODE a_mode);
+    // Sets the mode for shared blocks without logging it.
     EOSSTS SharedSetMode(EOSSHAREDMODE a_mode, const char* a_file, int a_line);
     // Return the properties of the shared block with this path, or of the block with this address.
     // If a_quiet isn't 0, an unknown block isn't logged as an error.
@@ -218,8 +222,7 @@ public:
     // Copies a_count bytes and swaps the two bytes of each pair. If a_count is odd, the last byte
     // isn't copied.
     static void Swab(unsigned char* a_destination, const unsigned char* a_source, int a_count);
-    // Adds all bytes to *a_sum. Returns the new sum as a 16-bit number: its upper 16 bits are added
-    // to its lower 16 bits.
+    // Adds all bytes to *a_sum. Returns a 16-bit checksum that is calculated from the new sum.
     static uint32_t Checksum32(const unsigned char* a_data, unsigned a_length, int* a_sum);
     // Returns the checksum that IP headers use.
     static uint16_t ChecksumInternet(const void* a_data, int a_length);
@@ -232,9 +235,10 @@ public:
                        uint64_t a_sourceSize, uint64_t a_sourceBit, uint64_t a_count);
     static int SetBits(unsigned char* a_buffer, uint64_t a_size, uint64_t a_bit, uint64_t a_count,
                        bool a_value);
-    // Logs a_count bits as 0 and 1, at most about 900. If a_count is 0, logs all bits of the
-    // buffer; a_bit must then be 0. With a_ruler, also logs the positions of the bits, relative to
-    // a_bit.
+    // Logs a_count bits as 0 and 1, beginning with bit number a_bit. Logs at most about 900 bits.
+    //
+    // If a_count is 0, logs all bits of the buffer; a_bit must then be 0. If a_ruler is true, also
+    // logs the number of each bit, counted from a_bit.
     static int DisplayBits(const unsigned char* a_buffer, uint64_t a_size, uint64_t a_bit,
                            uint64_t a_count, bool a_ruler);
     // Convert bytes to and from percent encoding and Base64. *a_length receives the length of the
@@ -251,9 +255,9 @@ public:
                                const unsigned char* a_source, int a_sourceLength, bool a_urlSafe);
     static int ConvertFromBase64(unsigned char* a_destination, int a_size, int* a_length,
                                  const unsigned char* a_source, int a_sourceLength);
-    // Scramble a string so that it can't be read at a glance, and restore it. This isn't
-    // encryption.
+    // Scrambles a string so that it can't be read at a glance. This isn't encryption.
     static void HashString(char* a_text);
+    // Restores a string that HashString has scrambled.
     static void UnhashString(char* a_text);
     // Copies the sizes of free contiguous memory areas to *a_list. On this platform, the list
     // always contains a single large area.

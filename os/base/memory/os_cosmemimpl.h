@@ -139,19 +139,23 @@ private:
     void* Create(size_t a_size, OsMemCaller a_caller, unsigned a_flag, const char* a_name,
                  std::unique_ptr<OsMemExtraData> a_details);
 
-    // RemoveFromTable and RemoveFreeableBlockFromTable move a block from the table to *a_block.
-    // They return false if there is no such block. *a_counters receives the new counters;
-    // a_counters may be null.
-    bool Add(OsMemBlock& a_block, OsMemCounters* a_counters); // a_block is moved, except on failure
+    // Moves a_block to the table. If there isn't enough memory, returns false and doesn't change
+    // a_block. *a_counters receives the new counters; a_counters may be null.
+    bool Add(OsMemBlock& a_block, OsMemCounters* a_counters);
+    // Moves a block from the table to *a_block. Returns false if the block isn't in the table.
+    // *a_counters receives the new counters; a_counters may be null.
     bool RemoveFromTable(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters);
+    // Like RemoveFromTable, but searches for a named block that can be freed. Returns false if
+    // there is none.
     bool RemoveFreeableBlockFromTable(const std::string& a_keyPrefix, OsMemBlock* a_removedBlock,
                                       OsMemCounters* a_counters);
     // Like RemoveFromTable, but for callers that have locked m_lock.
     bool RemoveFromTableLocked(const void* a_address, OsMemBlock* a_block,
                                OsMemCounters* a_counters) OS_REQUIRES(m_lock);
-    // Return null if the block isn't in the table. If the block isn't a shared block,
-    // FindSharedBlock also returns null. *a_errorMessage receives the message for the log.
+    // Returns the block with this address, or null if it isn't in the table.
     OsMemBlock* Find(const void* a_address) OS_REQUIRES(m_lock);
+    // Returns the shared block with this address. If there is none, returns null, and
+    // *a_errorMessage receives a message for the log.
     OsMemBlock* FindSharedBlock(const void* a_address, const char** a_errorMessage)
         OS_REQUIRES(m_lock);
     OsMemSettings GetProperties(const OsMemBlock& a_block) const OS_REQUIRES(m_lock);

@@ -12,7 +12,8 @@ class OsMemIndex {
 public:
     static constexpr uint32_t ms_notFound = UINT32_MAX; // the address isn't in the table
 
-    // Makes room for one more entry. Add needs a free entry, and never allocates memory itself.
+    // Makes room for one more entry. Call this before Add, unless you have just removed an entry.
+    // Add itself never allocates memory.
     void ReserveEntry()
     {
         if (2 * (m_count + 1) > m_entries.size()) {
@@ -43,8 +44,9 @@ public:
             return ms_notFound;
         }
         const uint32_t row = m_entries[hole].row;
-        // Later entries may be there only because their own position was occupied. Move them up, so
-        // that a search for them doesn't stop at the hole.
+        // FindPosition stops searching at a free entry, such as this hole. Fill the hole with the
+        // next entry that would no longer be found. This leaves a new hole, which is filled in the
+        // same way.
         for (size_t i = Next(hole); m_entries[i].address != nullptr; i = Next(i)) {
             if (GetDistance(GetHashPosition(m_entries[i].address), i) >= GetDistance(hole, i)) {
                 m_entries[hole] = m_entries[i];

@@ -75,8 +75,9 @@ bool MapFileWindow(const OsMemExtraData& a_details, size_t a_offset, size_t a_si
     return true;
 }
 
-// Maps another window of a block. If a_newBlockSize is greater than 0 and less than *a_blockSize,
-// also shortens the block. Returns null on success, otherwise an error message.
+// Maps another part of a block's file, which *a_window then describes. If a_newBlockSize is greater
+// than 0 and less than *a_blockSize, also shortens the block. Returns null on success, otherwise an
+// error message.
 const char* MapNewWindowOrGetError(const OsMemExtraData& a_details, size_t a_offset, size_t a_size,
                                    int64_t a_newBlockSize, size_t* a_blockSize,
                                    OsMemWindow* a_window)
@@ -94,7 +95,8 @@ const char* MapNewWindowOrGetError(const OsMemExtraData& a_details, size_t a_off
     // Shorten the file only after the new window has been mapped. If the mapping fails, the caller
     // continues to use the old window, which must not reach beyond the end of the file.
     //
-    // If OS_SHAREDOPTION_CUTATRELEASE is set, UnmapSharedBlock cuts the file to the exact length.
+    // The new length of the file is rounded up. With OS_SHAREDOPTION_CUTATRELEASE, UnmapSharedBlock
+    // later cuts the file to the exact length.
     const size_t kept = (length + s_truncateUnit - 1) / s_truncateUnit * s_truncateUnit;
     if (isShorter && !TruncateFile(a_details.file.Get(), std::min(kept, *a_blockSize))) {
         munmap(a_window->pages, a_window->mapped);

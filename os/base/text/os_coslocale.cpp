@@ -263,8 +263,8 @@ EOSLANGUAGE COsLocale::GetRegisteredLanguage(EOSLANGUAGE a_after) const
 }
 
 // Returns the languages in which to search for a text, the best first: the current language, its
-// neutral language, the other variants of the neutral language, and English. a_mode limits the
-// list.
+// neutral language, the other variants of this neutral language, and English. a_mode determines
+// where the list ends (see EOSLANGFIND).
 std::vector<EOSLANGUAGE> COsLocale::Candidates(EOSLANGFIND a_mode) const
 {
     std::vector<EOSLANGUAGE> candidates = {m_language};
@@ -308,8 +308,8 @@ const char* COsLocale::FindLanguageDocumentation(int a_index, EOSLANGFIND a_mode
     return language == OS_LANGUAGE_NONE ? nullptr : s_languages[language].folder;
 }
 
-// For example, if German was registered together with its variants, Swiss German has no texts of
-// its own, and the function returns the name of German.
+// A variant that was only included with its neutral language has no texts of its own. For example,
+// the function then returns "de_deu" (German) for Swiss German.
 const char* COsLocale::GetLanguageLexicon(EOSLANGUAGE a_language) const
 {
     const EOSLANGUAGE language = a_language == OS_LANGUAGE_NONE ? m_language : a_language;

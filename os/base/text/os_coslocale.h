@@ -12,8 +12,8 @@
 #include "os/base/os_global.h"
 #include "os/base/os_status.h"
 
-// All languages, in the order of the rows in os_coslanguages.inc. The database compiler reads this
-// header line by line, so each line must contain only one "NAME = number,".
+// All languages, in the order of the rows in os_coslanguages.inc. Write each constant on its own
+// line, because CDbcSymbols reads this header line by line.
 enum EOSLANGUAGE : int {
     OS_LANGUAGE_NONE = 0,
     OS_LANGUAGE_AUTO = 1,
@@ -190,16 +190,18 @@ public:
     // Like CheckLanguage, but accepts only languages that were passed to RegisterLanguage, and not
     // the variants that OS_LANGREGISTER_SUBLANGUAGES has included.
     //
-    // *a_lexicon receives the lexicon name of the result. a_lexicon may be null, but *a_lexicon
-    // must not be null before the call. Otherwise the function returns OS_LANGUAGE_NONE.
+    // If a_lexicon isn't null, *a_lexicon receives the lexicon name of the result. Set *a_lexicon
+    // to a string before the call, such as "": if *a_lexicon is null, the function returns
+    // OS_LANGUAGE_NONE.
     EOSLANGUAGE CheckLanguageAndNeutral(EOSLANGUAGE a_language, bool a_tryNeutral,
                                         const char** a_lexicon) const;
     EOSLANGUAGE CheckLanguageAndNeutral(const char* a_name, bool a_tryNeutral,
                                         const char** a_lexicon) const;
-    // Register a language as supported. a_name is its lexicon name or, with
-    // OS_LANGREGISTER_DOCUMENTATION, its folder. With a_reset = true, all other languages become
+    // Registers a language as supported. With a_reset = true, all other languages become
     // unsupported. Before the first call with a_reset = true, all languages are supported.
     EOSSTS RegisterLanguage(EOSLANGUAGE a_language, int a_flags, bool a_reset);
+    // Registers the language with the lexicon name a_name. With OS_LANGREGISTER_DOCUMENTATION,
+    // a_name is the folder of the language's documentation instead.
     EOSSTS RegisterLanguage(const char* a_name, int a_flags, bool a_reset);
     // Returns the first registered language after a_after, or OS_LANGUAGE_NONE. Variants that
     // OS_LANGREGISTER_SUBLANGUAGES has included also count as registered. To get the first

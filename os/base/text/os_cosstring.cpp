@@ -20,7 +20,7 @@ struct LogFormats {
     // a_count.
     const char* missing;
     // Logged if the text doesn't fit into a_dst. The values for the format are a_count and a_src.
-    // Functions that format text pass only their own a_format.
+    // In functions that format text, a_format is the only value.
     const char* overflow;
 };
 

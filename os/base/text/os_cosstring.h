@@ -23,7 +23,7 @@ struct GUID {
 // wide strings. All sizes include the terminating NUL.
 //
 // If the result doesn't fit into the destination, an error is logged. Functions that copy or append
-// then write nothing. Functions that format cut the text and return -1.
+// text don't change the destination in this case. Functions that format text cut it, and return -1.
 class OS_EXPORT COsString {
 public:
     static char* SStrCpy(char* a_dst, size_t a_size, const char* a_src); // null on failure
@@ -71,19 +71,21 @@ public:
     // Returns whether a_text contains only digits.
     static bool IsNum(const char* a_text);
 
-    // Search for a_needle in a_text, StrNstr only in the first a_count characters. StrIstr ignores
-    // case. Return null if a_needle isn't found.
+    // Searches for a_needle in the first a_count characters of a_text. Returns null if a_needle
+    // isn't found.
     static const char* StrNstr(const char* a_text, const char* a_needle, size_t a_count,
                                bool a_caseless);
+    // Searches for a_needle in a_text, ignoring case. Returns null if a_needle isn't found.
     static const char* StrIstr(const char* a_text, const char* a_needle);
     // Returns 0 if a_text matches a_pattern, in which "*" stands for any text and "?" for any
     // character.
     static int StrWildCmp(const char* a_pattern, const char* a_text);
     static bool StrStartsWith(const char* a_text, const char* a_prefix, bool a_caseless);
     static bool StrEndsWith(const char* a_text, const char* a_suffix, bool a_caseless);
-    // Return the position of the first whitespace character, or of the first character that isn't
-    // whitespace. If there is no such character, return the end of a_text.
+    // Returns the position of the first whitespace character, or the end of a_text if there is
+    // none.
     static const char* StrFirstWhitespace(const char* a_text);
+    // Returns the position of the first character that isn't whitespace, or the end of a_text.
     static const char* StrFirstNonWhitespace(const char* a_text);
     // Returns the length, or -1 if there is no NUL in the first a_max characters.
     static int SStrLen(const char* a_buffer, size_t a_max);
@@ -103,9 +105,10 @@ public:
     static char* StrDup(const char* a_src, const char* a_file, int a_line, size_t a_extra = 0);
 
     // Convert between GUIDs and text. The text has 36 characters, or 38 with a_braces = true.
-    // StrCreateGuid creates a random GUID; a_dst or a_guid may be null.
     static bool StrFromGuid(char* a_dst, size_t a_size, const GUID* a_guid, bool a_braces);
     static bool StrToGuid(GUID* a_guid, const char* a_text, bool a_braces);
+    // Creates a random GUID, and writes it to a_dst as text and to *a_guid. a_dst or a_guid may be
+    // null.
     static bool StrCreateGuid(char* a_dst, size_t a_size, GUID* a_guid, bool a_braces);
     // Convert versions between text and numbers. A version is written as "3.2" (a_dotted = true) or
     // "03020000".
