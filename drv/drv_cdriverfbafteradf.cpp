@@ -79,8 +79,10 @@ void CDrvFbAfterAdf::StopThreadAndWait()
     m_transitionStatus.store(DEV_STS_SUCCESS);
 }
 
-// Acquires the task lock. First waits up to 10 seconds until the front end has released all images
-// from the feeder, because PassBaton then deletes them. Returns false if the thread has to stop.
+// Acquires the task lock. Returns false if the thread has to stop.
+//
+// First waits up to 10 seconds until the front end has released all images from the feeder, because
+// they are deleted when the scan from the feeder ends.
 //
 // Doesn't block on the lock, because the caller of StopThreadAndWait may hold the lock while
 // waiting for this thread.

@@ -14,8 +14,8 @@ class CDatabase;
 class CDev;
 class CDriver;
 
-// A separate thread ends the scan from the feeder and starts a new scan on the flatbed. In the
-// meantime, the front end is told that no image is available yet.
+// Continues a scan on the flatbed when the feeder is empty. For this, a separate thread ends the
+// scan from the feeder and starts a new scan on the flatbed.
 class CDrvFbAfterAdf {
 public:
     CDrvFbAfterAdf(CDriver& a_driver, CDev& a_device, CDatabase& a_database)

@@ -11,9 +11,9 @@ class CDatabase;
 
 class COverride {
 public:
-    // Stores the document type and the color from a_text, the content of the file, in the database
-    // (CDatabase::GetOverride). If a value is unknown, the function fails, but keeps the values
-    // before it.
+    // Reads a_text, the content of the front end's file, and stores the document type and the color
+    // in the database (CDatabase::GetOverride). If one of them is unknown, the function fails, but
+    // may have stored the other.
     static EOSSTS Process(const std::string& a_text, CDatabase* a_database);
 
 private:

@@ -16,9 +16,10 @@ public:
     static const char* GetName(int a_state);
     // Returns true if the command is allowed in the current state. Otherwise logs an error.
     bool IsAllowed(const DrvCommand& a_command) const;
-    // Returns true if a_command ends a_state, so that the operation of this state, such as a scan,
-    // must end as well. The end of a session can end two states: the settings window can stay open
-    // during a scan.
+    // Returns true if a_command ends the operation of a_state, such as a scan.
+    //
+    // <sessionend> can end both DRV_STATE_SCAN and DRV_STATE_UI, because the settings window can
+    // stay open during a scan.
     bool DoesCommandEndState(EDRVSTATE a_state, const DrvCommand& a_command) const;
     // Moves to the state that follows a_command. a_result is the result of the command.
     void ChangeState(const DrvCommand& a_command, EOSSTS a_result);

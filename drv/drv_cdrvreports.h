@@ -23,9 +23,9 @@ inline constexpr std::array g_drvRegionElements = {"imageoffsetx", "imageoffsety
 // the scanner searches for barcodes. Any other name stands for the region of the image.
 const DrvRegion& DrvGetImageOrBarcodeRegion(const std::string& a_name);
 
-// Returns a_rulesXml, the rules by which the scanner sorts sheets, in a <sortmgrreply> element.
-// a_reportType tells the receiver how to merge the rules with those that it shows, for example
-// "changes". It may be empty.
+// Returns a <sortmgrreply> element with a_rulesXml, the rules by which the scanner sorts sheets.
+// a_reportType says what a_rulesXml contains, such as "completelist" or "changes", and may be
+// empty.
 std::string DrvCreateSheetSortingReport(std::string_view a_reportType, std::string_view a_rulesXml);
 
 // Writes settings into a_document, which the caller begins and finishes. If one of the functions

@@ -56,8 +56,8 @@ DbSetting CDrvSetter::SelectFirstSideAndGetOther(CDatabase& a_database,
                                                  DbSetting* a_settingToChange)
 {
     DbSetting otherSide = a_database.GetLinkedSide(*a_settingToChange);
-    // A rear camera can be turned off even if the front camera must stay on. So DB_ID_CAMERAENABLE
-    // isn't swapped.
+    // The front side must be changed first, so swap the settings. Exception: DB_ID_CAMERAENABLE,
+    // because a rear camera can be turned off even if the front camera must stay on.
     if (otherSide && DbIsRearBin((*a_settingToChange)->GetBin()) &&
         (*a_settingToChange)->GetId() != DB_ID_CAMERAENABLE) {
         std::swap(*a_settingToChange, otherSide);
@@ -66,7 +66,8 @@ DbSetting CDrvSetter::SelectFirstSideAndGetOther(CDatabase& a_database,
 }
 
 // Finds the setting that the <set> command changes. Searches the cameras in m_selectedBins first,
-// then the current camera. *a_linkedSide is the result of SelectFirstSideAndGetOther.
+// then the current camera. *a_linkedSide receives the same setting of the other side if both sides
+// must have the same value.
 DbSetting CDrvSetter::FindSettingToChange(EDBID a_id, DbSetting* a_linkedSide)
 {
     DbSetting setting;
@@ -186,8 +187,8 @@ EDBSTS CDrvSetter::SetList(const DbSetting& a_setting, const std::vector<int>& a
     if (status != DB_STS_SUCCESS) {
         std::ignore = a_setting.SetList(before); // restores the previous list
     } else if (isSame && before != a_list && a_setting->GetId() == DB_ID_INDICATORSMODE) {
-        // Other settings depend on this list. They are only updated automatically if the current
-        // value changes, so update them explicitly.
+        // Other settings depend on the values that can be chosen for DB_ID_INDICATORSMODE. They are
+        // only updated automatically if its current value changes, so update them explicitly.
         g_dbSettingTable.FixCurrentAll(a_setting.GetSettingObject());
     }
     return status;
@@ -261,7 +262,7 @@ void CDrvSetter::SetRegionOfCamera(EDBBIN a_bin)
     }
 }
 
-// Sets the limits of all elements of a region. Stops at the first error.
+// Sets the values and limits of all elements of a region. Stops at the first error.
 EDBSTS CDrvSetter::SetRegionValuesAndLimits(EDBBIN a_bin)
 {
     const std::array<EDBID, 5>& ids = DrvGetImageOrBarcodeRegion(m_record.id).ids;

@@ -98,10 +98,10 @@ auto DrvCallHandler(CDrvProcessCommands& a_group, const DrvRequest& a_command)
 struct DrvCommand {
     std::string_view name;
     unsigned states = 0; // the states in which the command is allowed (EDRVSTATEMASK)
-    // The next state of the driver (see CDrvCommandFsm::ChangeState). `stateAfterSuccess` only
-    // applies if the command succeeds. If neither is set, the state doesn't change.
-    EDRVSTATE stateAfterSuccess = {};
-    EDRVSTATE stateInAnyCase = {};
+    // The next state of the driver. If both members are 0, the state doesn't change. For
+    // exceptions, see CDrvCommandFsm::ChangeState.
+    EDRVSTATE stateAfterSuccess = {}; // if the command succeeds
+    EDRVSTATE stateInAnyCase = {};    // even if the command fails
     DrvScannerLocking scanner = DrvScannerLocking::BY_DRIVER;
     DrvCloseDriver closesDriver = DrvCloseDriver::NEVER;
     // True if the front end can't repeat the command. Its reply is then returned even if memory was
@@ -119,18 +119,17 @@ struct DrvCommand {
     DrvHandler<EOSSTS> enter = nullptr;
     DrvHandler<EOSSTS> exit = nullptr; // only called if `enter` has succeeded or is null
     DrvHandler<void> undo = nullptr;   // called if the command has failed, to undo its effects
-    // Ends the operation that this command has started, such as a scan. Called before a command of
-    // another group after which the operation can't continue, such as <sessionend>.
+    // Ends the operation that this command has started. For example, this function of <scanbegin>
+    // ends a running scan before <sessionend> is executed (CDrvDispatch::EndConflictingOperations).
     DrvHandler<void> endOperation = nullptr;
 
     // The following members are for the list of commands in docs/commands.md, and for the test that
     // runs the examples in this list.
 
     const char* about = nullptr; // what the command does
-    // The text between the tags of the command in the example.
-    const char* example = "";
-    // What the test must do before it runs the example: change a setting ("stampgraphic=on"), or
-    // run the example of another command ("<create>"). The list also mentions the setting.
+    const char* example = "";    // the text between the tags of the command
+    // What has to be done before the example can run. "stampgraphic=on" stands for changing this
+    // setting, and "<create>" for running the example of this command.
     const char* prerequisite = "";
 };
 

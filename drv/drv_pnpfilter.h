@@ -15,8 +15,9 @@ public:
     // element. Returns the rest, or "" if no device remains. If this flatbed is a separate
     // accessory, other devices may be removed, too.
     //
-    // The flatbed stays in the list when it is disconnected or connected again. The function then
-    // updates the name of the flatbed's device file in the configuration.
+    // Exception: the flatbed isn't removed if the element says that the flatbed has been
+    // disconnected, or connected again. The function then updates the name of its device file in
+    // the configuration.
     std::string RemoveFlatbedOfOpenScanner(const std::string& a_deviceListXml);
 
 private:

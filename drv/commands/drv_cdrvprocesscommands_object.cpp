@@ -95,7 +95,7 @@ private:
 
     // ---- Windows
 
-    // A camera, and the image format for its window.
+    // The camera and the image format of a new window.
     struct CameraAndFormat {
         EDBBIN bin;
         int format;

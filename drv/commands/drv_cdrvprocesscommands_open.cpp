@@ -132,8 +132,8 @@ private:
         return OsStrOrDefault(m_database.Config().GetString(a_key));
     }
 
-    // Turns on a_imageSaving if the configuration value a_configKey is true. The setting specifies
-    // whether images are saved for debugging.
+    // a_imageSaving specifies whether images are saved for debugging. Changes it from "off" to "on"
+    // if the configuration value a_configKey is true.
     static void TurnOnImageSavingIfConfigured(std::string& a_imageSaving, EDBCFGTAG a_configKey)
     {
         if (a_imageSaving == "off" &&

@@ -173,7 +173,8 @@ private:
 
     // Configuration keys to delete when the next session begins.
     std::vector<std::string> m_sessionKeys;
-    // Lists in the configuration, and the values that this session has added to them.
+    // Values that this session has added to lists in the configuration. Each pair contains the name
+    // of a list and an added value.
     std::vector<std::pair<std::string, std::string>> m_sessionListValues;
 };
 

@@ -227,8 +227,8 @@ static ESWORDSTATUS CheckStreams(CSwordAction& a_action)
 // Returns the status of an action that isn't supported, such as "encryptionProfiles" if the library
 // for PDF/raster files is missing.
 //
-// If the task allows the driver to ignore the action, the action's encryption profiles determine
-// the status.
+// The task can specify for the action, and for each of its encryption profiles, what happens in
+// this case ("exception"). The first result other than SWORDSTATUS_IGNORE counts.
 static ESWORDSTATUS HandleUnsupportedAction(CSwordAction& a_action)
 {
     ESWORDSTATUS status = SwordHandleUnsupportedValue(a_action, a_action, "action");

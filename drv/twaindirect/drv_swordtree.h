@@ -66,8 +66,9 @@ struct SwordNode {
     bool IsDriverSpecific() const { return owner == SwordVendorKind::OWN; }
 };
 
-// The following classes are the parts of a task. ms_list is the name of the JSON array with these
-// parts, and ms_word the name of the JSON member that is stored in `word`.
+// Each of the following classes is one kind of part of a task. For example, a CSwordValue is an
+// entry of the JSON array "values" (ms_list), and its `word` is the entry's member "value"
+// (ms_word).
 struct CSwordValue : SwordNode {
     static constexpr std::string_view ms_list = "values", ms_word = "value";
     int number = 0; // value of the setting

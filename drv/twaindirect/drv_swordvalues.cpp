@@ -165,8 +165,9 @@ static int GetOpticalResolution()
     }
 }
 
-// Converts a word such as "maximum" or "closest" to a resolution. The result depends on the
-// scanner, or on the previous value in the task. Returns 0 if the word is unknown.
+// Converts a word such as "maximum" to a resolution. Returns 0 if the word is unknown. The word
+// "closest" refers to the previous value in the task: after 250, it selects the supported
+// resolution that is closest to 250.
 static int ConvertResolutionWord(const SwordConversionContext& a_context, const std::string& a_word,
                                  const DbSetting& a_setting)
 {
@@ -324,7 +325,7 @@ bool SwordFindAttributeSetting(CSwordAttribute& a_attribute)
 // ---- Values
 
 // Converts the value of an attribute that this driver has added to TWAIN Direct. The keywords are
-// the same as in <set>.
+// the same as in the driver's command <set>.
 static bool ConvertDriverSpecificValue(const SwordConversionContext& a_context,
                                        CSwordValue& a_value)
 {

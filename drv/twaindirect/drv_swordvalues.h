@@ -19,9 +19,11 @@ struct SwordConversionContext {
     EDBBIN camera;
     const CSwordValue* previousValue; // the previous value in the list; null for the first
 };
-// Converts a_value.word, a value in the task, to the number that the setting uses for it,
-// a_value.number. May also change a_value.word, which is part of the reply. Returns false if the
-// value isn't supported.
+// Converts a_value.word to a_value.number, the value for the setting. Returns false if the word
+// isn't supported.
+//
+// May also change a_value.word, because the reply contains it. For example, the resolution
+// "maximum" is replaced by a number.
 using SwordValueConverter = bool (*)(const SwordConversionContext& a_context, CSwordValue& a_value);
 
 // A row in the table of TWAIN Direct attributes. If there is no `id`, the attribute is accepted but

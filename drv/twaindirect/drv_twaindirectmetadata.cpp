@@ -22,7 +22,8 @@ static long long ReadNumberElement(std::string_view a_xml, std::string_view a_el
     return number;
 }
 
-// Returns the content of a barcode in base64. The device library has written the content to a file.
+// Returns the content of a barcode in base64. The device library has written the content to the
+// file that a_barcodeXml names.
 static std::string ReadBarcodeAsBase64(std::string_view a_barcodeXml)
 {
     const std::string file = OsXmlReadElement(a_barcodeXml, "filename");

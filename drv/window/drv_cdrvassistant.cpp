@@ -163,8 +163,8 @@ void CDrvAssistant::SendToProgramOrQueue(std::string a_messageXml)
     }
 }
 
-// Releases the images in a_actions. If there is an answer to the scanner's question, queues the
-// answer for CDriver::GetOutput, which sends it to the scanner.
+// Releases the images in a_actions. If a_actions contains an answer for the scanner, queues the
+// answer for CDriver::GetOutput, which sends it.
 void CDrvAssistant::ExecuteDeferredActions(const DeferredActions& a_actions)
 {
     for (const std::string& image : a_actions.images) {

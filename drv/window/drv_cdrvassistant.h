@@ -12,16 +12,16 @@
 class CDatabase;
 class CDev;
 
-// For a doubtful sheet, the scanner sends images for the assistant, then the end of the sheet, and
-// then a question. If there is no assistant, the driver sends the answer that the scanner has
-// proposed.
+// Shows doubtful sheets in the assistant, and sends the user's answers to the scanner. If there is
+// no assistant, the scanner gets the answer that it has proposed itself.
 class CDrvAssistant : private DrvLinkOwner {
 public:
     CDrvAssistant(CDatabase& a_database, CDev& a_device);
     ~CDrvAssistant() override;
 
-    // Returns true if an image or a message from the scanner is for the assistant and not for the
-    // front end. Never waits. For the parameters, see DevDriverCallbacks::processRecord.
+    // Passes an image or a message from the scanner to the assistant if it belongs to a doubtful
+    // sheet. Returns false if it is for the front end. Doesn't wait for the user's answer. For the
+    // parameters, see DevDriverCallbacks::processRecord.
     bool InterceptOutputForAssistant(EDEVSTS a_status, const char* a_reportXml,
                                      const char* a_userActionXml);
 

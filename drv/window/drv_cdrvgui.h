@@ -15,8 +15,11 @@ class CDriver;
 class CDrvGuiImpl;
 struct DrvUiMessage;
 
-// Any thread may show messages and query states. Callers of the other functions must hold the
-// driver's task lock, unless their comments say otherwise.
+// Controls the settings window, and shows messages to the user.
+//
+// Any thread may call TryShowUserMessage, and functions such as IsVisible, which only return a
+// state. Callers of the other functions must hold the driver's task lock, unless their comments say
+// otherwise.
 class CDrvGui {
 public:
     CDrvGui(CDatabase& a_database, CDev& a_device, CDriver& a_driver);
@@ -38,8 +41,10 @@ public:
     void Bounce();
 
     // Starts the settings window's program if it isn't running, and waits up to 5 seconds until it
-    // is ready. Returns an empty value if there is no program, and false if the program has exited,
-    // for example because it found no display.
+    // is ready. Returns true if the program is running, even if it isn't ready yet.
+    //
+    // Returns false if the program has exited, for example because it found no display. Returns an
+    // empty value if it wasn't started, for example because it isn't installed.
     std::optional<bool> StartProgramAndWaitUntilReady();
     // Opens the settings window. a_windowMode is one of the values DEV_MSG_UI...
     void OpenSettingsWindow(EDEVMSG a_windowMode, bool a_isModal);
@@ -54,8 +59,9 @@ public:
     // Shows a message to the user and returns immediately. A message with buttons is a question:
     // use IsQuestionOpen to find out when the user has answered.
     //
-    // Returns false if the program hasn't been started, or if a question isn't shown, for example
-    // because another question is open.
+    // Returns false if a question isn't shown, for example because another question is open. Also
+    // returns false if the settings window's program wasn't started, for example because it isn't
+    // installed.
     bool TryShowUserMessage(const DrvUiMessage& a_message);
     // Closes a dialog that TryShowUserMessage or ShowScanProgress has opened.
     void CloseDialog(EDEVDLG a_dialog);
@@ -81,7 +87,8 @@ public:
     // Scans sheets from which the scanner learns a custom color. Returns false if the scanner
     // hasn't learned the color, or if there is no program for the settings window.
     bool ScanAndLearnCustomColor();
-    // Returns true while the scanner learns a custom color for the settings window.
+    // Returns true while the scanner learns a custom color that the user has requested in the
+    // settings window.
     bool IsLearningCustomColor();
 
     // Cancels operations of the settings window, such as a preview or a question, and waits for
@@ -89,7 +96,7 @@ public:
     // Callers must not hold the task lock.
     //
     // Also waits for operations that can't be canceled, such as a firmware download. Returns false
-    // after half an hour.
+    // if an operation is still running after half an hour.
     bool CancelWindowOperationsAndWait();
     // Returns true if the settings window's program has been started. Otherwise,
     // CancelWindowOperationsAndWait isn't needed.

@@ -162,9 +162,11 @@ void CDrvGuiImpl::ExecuteQueuedTask(const DrvLinkTask& a_task)
     }
 }
 
-// Waits for the driver's task lock. Gives up if another thread stops the program, because that
-// thread may hold the lock while it waits for the calling thread. The command then finishes without
-// the lock, which is safe because the other thread only waits.
+// Waits for the driver's task lock. Gives up if another thread calls Stop, because that thread may
+// hold the lock while it waits for this thread to end.
+//
+// The settings window's current command then continues without the lock. This is safe, because the
+// thread that holds the lock only waits.
 void CDrvGuiImpl::AcquireTaskLock() OS_UNCHECKED_LOCKING
 {
     constexpr int pause = 1;
@@ -209,8 +211,8 @@ void CDrvGuiImpl::Run(const DrvLinkTask& a_task, const OsXmlNode& a_command)
         return true;
     };
     if (!OsCatchExceptions(run, false) || shortage.HasOccurred()) {
-        // Reply in any case, so that the program is informed of the failure. If the command had
-        // already replied before it failed, the program gets two replies.
+        // Reply even though the command may have replied before it failed. Otherwise, the program
+        // might get no reply at all.
         SendReplyToProgram(a_task.id, DrvUiCreateStatusReport(DRV_STS_FAIL));
     }
 }

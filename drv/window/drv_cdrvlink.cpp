@@ -45,7 +45,8 @@ void CDrvLink::Stop(std::string_view a_exitElements)
 {
     constexpr int timeout = 70'000; // milliseconds; a command may still be running
     if (m_state == State::CONNECTED && !a_exitElements.empty()) {
-        // Ignore errors, because a program that doesn't exit is terminated.
+        // Ignore errors. A program that the driver has started is terminated later, even if it
+        // doesn't get this message.
         OsCatchExceptions([&] { QueueMessageToProgram(std::string(a_exitElements)); }, 0);
         m_isExitRequested = true;
     }
@@ -158,8 +159,9 @@ bool CDrvLink::Connect()
            m_writer.Start(m_names.writer, OsThreadMethod<&CDrvLink::Write>, this) == OS_STS_SUCCESS;
 }
 
-// Opens a channel for the program. If the configured port isn't available, uses another one, unless
-// the program was started separately: it then only knows the configured port.
+// Opens a channel to which the program can connect. If the configured port isn't available, uses
+// another port. Exception: a program that the driver doesn't start itself only knows the configured
+// port.
 bool CDrvLink::Open(COsSocket* a_channel, EOSSOCKETTYPE a_type, EOSCFGTAG a_port,
                     const char* a_name)
 {

@@ -20,7 +20,8 @@
 
 class OsChildProcess;
 
-// The names that a CDrvLink uses in the log, and for its channels and threads.
+// The names that a CDrvLink uses in the log, and for its threads and channels. A channel is a
+// connection that transports messages in one direction.
 struct DrvLinkNames {
     const char* program;            // "GUI": name of the program in the log
     const char* toProgram;          // "DRV2GUI": channel to the program, and its tag in the log
@@ -75,7 +76,7 @@ public:
     // Returns XML elements to send if there was no other message for some time, or "" to send
     // nothing. These messages also reveal a frozen program, because it no longer accepts them.
     virtual std::string GetPeriodicMessageToProgram() { return {}; }
-    // Returns the time without another message after which GetPeriodicMessageToProgram is called.
+    // If no message is sent for this number of milliseconds, GetPeriodicMessageToProgram is called.
     virtual unsigned GetPeriodicMessageIntervalMs() { return 7'000; }
 };
 

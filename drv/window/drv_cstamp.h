@@ -8,7 +8,8 @@
 
 #include "db/model/db_types.h"
 
-// Callers must hold the driver's task lock.
+// Remembers and restores the texts of digital stamps, which are added to images. Callers must hold
+// the driver's task lock.
 class CStamp {
 public:
     // Stores the current texts of the stamps.

@@ -33,8 +33,8 @@ std::string DrvUiCreateStatusReport(EDRVSTS a_status);
 // Returns a message for the settings window that says whether the scanner is online. a_entries
 // contains further information, in elements that DrvUiCreateDeviceStatusEntry has created.
 std::string DrvUiCreateDeviceStatus(bool a_isOnline, const std::string& a_entries = {});
-// Returns an entry for DrvUiCreateDeviceStatus, with the name a_entryName, a value for the program,
-// and a text for the user.
+// Returns an entry for DrvUiCreateDeviceStatus. a_value is for the settings window's program, and
+// a_userText for the user.
 std::string DrvUiCreateDeviceStatusEntry(const char* a_entryName, const std::string& a_value,
                                          const std::string& a_userText);
 
@@ -73,11 +73,11 @@ public:
     // Ends operations that commands of this group have started. Called when the driver closes the
     // settings window or ends its program.
     virtual void EndOperationsStartedByWindow() {}
-    // Refuses the command a_request and returns true if the settings window has been closed, or if
-    // a_needsScanner is true and a scan is running.
+    // Refuses the command a_request and returns true if the settings window has been closed.
     //
-    // A preview that the window already shows isn't a reason to refuse the command. If
-    // a_needsScanner is true, the function ends the scan of this preview.
+    // If a_needsScanner is true, also refuses the command while a scan is running. Exception: if
+    // this is the scan of a preview that the window already shows, the function ends the scan
+    // instead.
     bool RefuseIfWindowClosedOrScanning(const DrvUiRequest& a_request, bool a_needsScanner);
 
 protected:

@@ -130,7 +130,7 @@ public:
         if (reply.elements.empty()) {
             return SendStatusReply(a_request, DRV_STS_FAIL);
         }
-        // Don't use SendStatusReply, because the component's reply already contains a status.
+        // The imaging component's reply already contains a status, so don't use SendStatusReply.
         m_gui.SendReplyToProgram(a_request.id, reply.elements);
     }
     // Passes the complete task to CDbSorter, because all commands in this task are about sorting.

@@ -78,9 +78,9 @@ public:
     void OpenSettingsWindow(EDEVMSG a_windowMode);
     void CloseSettingsWindow();
 
-    // Return the dialog, or the mode of the settings window, for a keyword. If the keyword is
-    // unknown, the result is DEV_DLG_UNDEFINED or DEV_MSG_UNDEFINED.
+    // Returns the dialog with this keyword, or DEV_DLG_UNDEFINED if the keyword is unknown.
     static EDEVDLG FindDialog(std::string_view a_keyword);
+    // Returns the mode of the settings window with this keyword, or DEV_MSG_UNDEFINED.
     static EDEVMSG FindWindowMode(std::string_view a_keyword);
 
 private:

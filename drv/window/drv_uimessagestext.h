@@ -34,9 +34,10 @@ struct DrvUiMessageRow {
     EDEVMSG message;
     Kind kind = UPDATE;
     const char* type = "";
-    // The message is sent if the user wants to see one of `kindsThatShowMessage` (DRVUIWANTED). Its
-    // dialog is opened first if the user also wants to see one of `kindsThatOpenDialog`.
+    // When the message is sent, its dialog is opened if the user wants to see one of these kinds
+    // (DRVUIWANTED).
     unsigned kindsThatOpenDialog = DRV_UIWANTED_ALWAYS;
+    // The message is sent if the user wants to see one of these kinds.
     unsigned kindsThatShowMessage = DRV_UIWANTED_ALWAYS;
     const char* label = nullptr;        // null: the text of the DrvUiMessage
     const char* buttons = nullptr;      // null: the buttons of the DrvUiMessage

@@ -36,8 +36,8 @@ public:
     // Scans a preview and sends the image to the window, as the reply to the task a_replyToTaskId.
     // If this is 0, the image isn't a reply. The image file exists until EndPreviewScan is called.
     //
-    // After an error, turns off the preview mode. If a_keepsModeAfterFailure is true, the mode
-    // stays on if the preview should only have shown the last scanned sheet again.
+    // An error turns off the preview mode. a_keepsModeAfterFailure prevents this if the preview
+    // doesn't scan a new sheet, but shows the last one again.
     void ScanPreview(int64_t a_replyToTaskId, bool a_keepsModeAfterFailure = false);
     // Ends the scan of the preview. Call this when the window has loaded the image or doesn't need
     // it.

@@ -58,7 +58,8 @@ public:
             m_database.GetProfiles().Import(arguments.file.c_str(), false, nullptr);
         if (status != DB_STS_SUCCESS) {
             OS_LOG_ERROR("Fail to import profilelist %d <%s>...", status, arguments.file.c_str());
-            // Continue after this reply, because some profiles may have been imported.
+            // Don't return here. Some profiles may have been imported, so the settings window needs
+            // the new settings.
             SendStatusReply(a_request, DRV_STS_FAIL);
         }
         ReplyWithAllSettings(a_request, DB_STS_SUCCESS);

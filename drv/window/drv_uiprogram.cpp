@@ -9,8 +9,8 @@
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 
-// Environment variables and the configuration can override a_defaultPath. Returns "" if the program
-// is turned off.
+// Returns a_defaultPath, unless an environment variable or the configuration specifies another
+// path. If the program is turned off, the result is "" or "none".
 static std::string ChooseProgram(const DrvUiProgram& a_program, const std::string& a_defaultPath)
 {
     const std::string variable = std::string("TAV_FORCE") + a_program.name;

@@ -14,8 +14,8 @@
 #include "drv/window/drv_uitext.h"
 #include "os/base/os_coslog.h"
 
-// Reports the regions of the current camera's windows. <windowid> always contains the name of the
-// current window, because the program only uses this name to determine the camera.
+// Reports the regions of the current camera's windows. Each region has the name of the current
+// window as its <windowid>, because the settings window only reads the camera from this name.
 std::string CDrvUiReports::ReportImageAreasOfCamera(const Ids& a_ids)
 {
     static constexpr std::pair<const char*, EDBID> s_frame[] = {

@@ -80,7 +80,7 @@ public:
     }
 
 private:
-    // The setting and window for the next value in a list.
+    // In a list of settings, the <id> and <windowtag> that apply to the next <value>.
     struct NextValueTarget {
         const DbLookup2* record = nullptr;
         const DbValueNames* window = nullptr;
@@ -105,8 +105,8 @@ private:
             return;
         }
         m_database.NotifyResetAll();
-        // This turns off the preview mode if the user doesn't want a new preview. The window must
-        // then get the changed setting.
+        // The update can change settings, so send the changes to the settings window. For example,
+        // the preview mode is turned off if the user doesn't want a new preview.
         m_preview.UpdatePreviewIfNeeded();
         const std::string changes = m_reports.ReportValueChanges();
         if (!changes.empty()) {

@@ -25,8 +25,8 @@ public:
     // Returns false if StoreInSettingAndLinkedCameras would have no effect, because the setting
     // already has this value.
     bool WouldChangeSetting(const DbSetting& a_setting) const;
-    // Stores the value in a_setting, and in all settings that must have the same value, such as
-    // that of the other side. Returns false if the value isn't accepted.
+    // Stores the value in a_setting, and in all settings that must have the same value, such as the
+    // same setting of the other side. Returns false if the value isn't accepted.
     bool StoreInSettingAndLinkedCameras(CDatabase& a_database, CDev& a_device,
                                         DbSetting a_setting) const;
 

@@ -47,8 +47,9 @@ public:
     // Returns the index of the object, or -1 if there is none. Stops at the first element that
     // isn't an object.
     int FindKey(const char* a_path, unsigned a_start, unsigned a_count);
-    // Searches an array like FindKey, and copies the value of the member to a_out, like Get.
-    // Returns the index of the object, or -1 on failure.
+    // Finds an object like FindKey, and copies the value of its member to a_out, like Get. For
+    // example, the path "list[].name" copies the name. Returns the index of the object, or -1 on
+    // failure.
     int FindGet(const char* a_path, unsigned a_start, unsigned a_count, char* a_out, size_t a_size,
                 EPROPERTYTYPE* a_type = nullptr, bool a_logMissing = false,
                 size_t* a_length = nullptr);
@@ -63,7 +64,7 @@ public:
     // text, and the caller must release it with OsMemFree. Otherwise *a_text must be a buffer for
     // 65,536 characters.
     bool EditMakeString(wchar_t** a_text);
-    // Makes EditMakeString fail until the next Load.
+    // Doesn't change the document, but makes EditMakeString fail until the next Load.
     bool EditClear();
     // Not implemented: returns true, but doesn't change the document.
     bool EditAdd(const char* a_path, const char* a_name, const char* a_value, EPROPERTYTYPE a_type);

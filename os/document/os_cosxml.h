@@ -66,8 +66,8 @@ public:
     // Returns OS_XMLSTATE_LOADED if a document is loaded. Any thread may call this function, for
     // example to wait until another thread has loaded a document.
     EOSXMLSTATE DocumentGetState() const;
-    // Changes the state of an object without a document to OS_XMLSTATE_SKIP, for programs that want
-    // to skip this object. A successful DocumentLoad or DocumentFree ends this state.
+    // Makes DocumentGetState return OS_XMLSTATE_SKIP until a document is loaded or DocumentFree is
+    // called. Has no other effect. Call this only if no document is loaded.
     void DocumentSetStateSkip();
     // Returns the number of elements and attributes in the document.
     int GetAtomsInuse() const;
@@ -133,8 +133,8 @@ public:
     // Each element of the template inherits "unknown" and "unordered" from its parent, unless it
     // has its own.
     //
-    // a_module is the handle of the library that contains the handler functions. Without a_module,
-    // they must be in this library.
+    // If the handler functions aren't in this library, pass the handle of their library as
+    // a_module.
     EOSSTS DispatchLoad(const char* a_template);
     EOSSTS DispatchLoad(const char* a_template, size_t a_length);
     EOSSTS DispatchLoad(const char* a_template, void* a_module);
@@ -156,7 +156,8 @@ public:
     // elements. If a_size is 0, the size of a_out isn't checked.
     //
     // Returns 1 on success, and 0 if the text doesn't fit into a_out. If a_start or a_end isn't
-    // found, a_out is empty, and the result depends on the type: 0 for char, but 1 for wchar_t.
+    // found, a_out is empty. In this case, the function for char returns 0, but the function for
+    // wchar_t returns 1.
     //
     // a_out may be the same buffer as a_xml. In this case, a_stripCdata is treated as true, and the
     // result is also 0 if there is no text between a_start and a_end.

@@ -79,9 +79,11 @@ inline EOSSTS COsXmlImpl::CallHandlersForElement(const OsXmlAtom& a_element,
     return status == OS_STS_SUCCESS ? CallHandler(a_node.exit, a_element, callback) : status;
 }
 
-// Calls the handlers for a_firstSibling and its siblings. The search for each sibling begins after
-// the template element that the previous sibling has matched, because documents usually have the
-// order of the template. An unknown sibling counts as a match for the next template element.
+// Calls the handlers for a_firstSibling and the siblings after it.
+//
+// Documents usually have the order of the template. So the search for a sibling's template element
+// begins after the element for the previous sibling. After an unknown sibling, the search begins
+// one template element later.
 EOSSTS COsXmlImpl::CallHandlersForSiblings(const OsXmlAtom& a_firstSibling,
                                            const OsXmlTemplateNode& a_parent, int a_depth)
 {

@@ -57,7 +57,7 @@ private:
     using Mask = uint64_t;
     static constexpr size_t ms_width = 8 * sizeof(Mask);
 
-    // Returns a mask with one bit for each byte: 1 if the byte is '<'.
+    // Returns a mask for the ms_width bytes at a_at. A bit is 1 if its byte is '<'.
     static Mask GetTagMask(const char* a_at)
     {
         Mask tags = 0;
@@ -341,7 +341,7 @@ void Parser::RecordMixedContent(const char* a_contentEnd)
     const char* begin = m_text + open.name + open.nameLength + 1;
     while (++index < m_atoms.Count()) {
         const OsXmlAtom& atom = m_atoms[index];
-        // If the element has a child element, its content remains as it is written, including the
+        // The content of an element with child elements remains as it is written, including the
         // CDATA sections.
         if (atom.type != OS_XML_TYPE_PROPERTY) {
             open.data = GetOffset(begin);

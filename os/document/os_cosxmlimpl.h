@@ -87,8 +87,8 @@ private:
     OsXmlDocument m_document;
 
     // The stack of cursor positions. m_cursor[m_top] is the current element, and the entries before
-    // it were saved by Push. A running handler can't change the entries before m_bottom, which
-    // belong to its caller.
+    // it were saved by Push. Handlers can't change the entries before m_bottom, because these were
+    // saved before the handlers were called.
     const OsXmlAtom* m_cursor[64] = {};
     int m_top = 0;
     int m_bottom = 0;

@@ -312,8 +312,8 @@ bool Unpacker::UnpackEndTag()
 
 } // namespace
 
-// Allocates a_blockSize bytes with OsMemAlloc, and copies a_bytes to their beginning. The rest is
-// filled with zeros.
+// Allocates a block of a_blockSize bytes with OsMemAlloc, and copies a_bytes to its start. The rest
+// of the block is filled with zeros.
 static char* CopyToNewBlock(const std::string& a_bytes, size_t a_blockSize)
 {
     auto* block = static_cast<char*>(OsMemAlloc(a_blockSize));

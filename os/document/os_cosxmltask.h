@@ -27,7 +27,7 @@ public:
     // Starts a new task with the id a_id, and discards the previous text. a_replyId is the id of
     // the task that is replied to, or 0. a_status is null or the status with which the task begins.
     void StartTask(int64_t a_id, int64_t a_replyId, const char* a_status);
-    // Writes the end tag, and the length of the task into its start tag.
+    // Writes the end tag. Then writes the length of the task into the start tag.
     void FinalizeTask();
     // StartNonTask and FinalizeNonTask start and end a document without a <task> element. a_name is
     // the root element, and a_depth the number of tabs before it.

@@ -45,8 +45,8 @@ static bool Fail(const char* a_format, Args... a_args)
     return false;
 }
 
-// Logs a message only for debugging. The error itself has already been logged. If the values are
-// deeply nested, logging an error for each level would fill the log.
+// Logs that a parse function has failed. This is only a debug message: the error itself has already
+// been logged, and nested values cause another message for each level.
 static bool LogFailureAndReturnFalse(const char* a_function, const char* a_failedStep)
 {
     OS_LOG_DEBUG("json>>> %s: %s failed...", a_function, a_failedStep);

@@ -25,9 +25,11 @@ void OsTaskLibrary::Unload()
     m_file.SharedLibraryFree();
 }
 
-// Returns true if the library has never before returned the status in a_reply for the command in
-// a_task. In this case, the library may have registered an exit handler, and the caller must call
-// OsMoveExitHandlerToFront.
+// Returns true if the library has returned this status for this command for the first time since it
+// was loaded.
+//
+// The library may then have run new code, which may have registered an exit handler. So the caller
+// must call OsMoveExitHandlerToFront.
 bool OsTaskLibrary::IsNewReply(std::string_view a_task, std::string_view a_reply)
 {
     const auto tag = [](std::string_view a_text, std::string_view a_begin) {

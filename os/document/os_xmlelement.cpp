@@ -37,8 +37,8 @@ std::string OsXmlReadElement(std::string_view a_xml, std::string_view a_name)
     return elements.Next() ? std::string(elements.Content()) : std::string();
 }
 
-// Doesn't split the text into two CDATA sections, because some programs read only one section of an
-// element.
+// Inserts a space into each "]]>". Splitting the text there into two CDATA sections wouldn't work,
+// because some programs read only one section of an element.
 std::string OsXmlWrapInCdata(std::string_view a_text)
 {
     std::string parted(a_text);

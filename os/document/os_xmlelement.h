@@ -29,9 +29,10 @@ public:
     OsXmlElementIterator(const OsXmlElementIterator&) = delete;
     OsXmlElementIterator& operator=(const OsXmlElementIterator&) = delete;
     bool Next();
-    // Returns the content like OsXmlReadElement.
+    // Returns the content of the current element. CDATA markers are removed, unless the content
+    // contains elements.
     std::string_view Content() const { return m_content; }
-    // Returns the content as it is written in the text, with any CDATA markers.
+    // Returns the content of the current element as it is written, with any CDATA markers.
     std::string_view GetRawContent() const { return m_written; }
     bool HasMissingEndTag() const { return m_isCut; } // the last element has no end tag
 
@@ -56,7 +57,6 @@ struct OsXmlReply {
     std::string_view body;
 };
 
-// Returns the object for which a device library has called a callback. a_callbackXml is the text
-// that the callback has received. Returns null if the text belongs to another callback than
-// a_callbackName.
+// Returns the object whose address is in a_callbackXml, the text that a callback has received from
+// a device library. Returns null if the text doesn't contain the callback name a_callbackName.
 void* OsXmlGetObjectFromCallbackXml(const char* a_callbackXml, std::string_view a_callbackName);

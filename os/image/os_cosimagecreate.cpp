@@ -42,8 +42,8 @@ void COsImageImpl::DeleteTemporaryFile()
     }
 }
 
-// Returns the file format for OS_IMAGEFILEFORMAT_EXTENSION. If the extension of the file name is
-// unknown, also appends the extension of the returned format.
+// Returns the file format that belongs to the extension of the file name. If the extension is
+// unknown, chooses the format by the image data, and appends its extension to the file name.
 EOSIMAGEFILEFORMAT COsImageImpl::ChooseFileFormat(std::string_view a_imageData)
 {
     // If the path has no '/', rfind returns npos, and npos + 1 is 0.

@@ -185,8 +185,6 @@ EOSSTS COsImageImpl::ParseTwainDirectMetadata(std::string_view a_text)
     return OS_STS_SUCCESS;
 }
 
-// If a_buffer is null, and all sizes and offsets are 0, GetHeaderData and GetImageData only return
-// the number of available bytes in *a_transferred.
 EOSSTS COsImageImpl::GetHeaderData(void* a_buffer, uint32_t a_size, uint32_t* a_transferred)
 {
     if (a_buffer == nullptr && a_size == 0 && a_transferred != nullptr && m_mappedFile != nullptr) {

@@ -65,8 +65,8 @@ constexpr int ToPdfras(EOSIMAGECOMPRESSION a_compression)
 // If an error occurs, the encoder throws an exception, and so do the following functions.
 using Encoder = std::unique_ptr<PdfrasEncoder, decltype(&pdfr_encoder_destroy)>;
 
-// Creates an encoder. It signs the pages if a_request contains a certificate, or requests the
-// configured certificate and the configuration contains one.
+// Creates an encoder, which signs the pages if there is a certificate. The certificate is taken
+// from a_request, or from the configuration if a_request.signsAsConfigured is true.
 Encoder CreateEncoder(const OsPdfrasLibrary& a_library, PdfrasOs* a_os,
                       const OsImageRequest& a_request)
 {
