@@ -12,8 +12,8 @@
 
 namespace {
 
-// Copies the field a_source of a record to a_target, unless a_source is empty. SCSI inquiries are
-// always copied, because a valid inquiry can begin with 0.
+// Copies a field of a record, unless a_source is empty. Exception: SCSI inquiries are always
+// copied, because a valid inquiry can begin with 0, like an empty text.
 template <class T>
 void Merge(T& a_target, const T& a_source)
 {

@@ -96,9 +96,12 @@ public:
     static void SetSurpriseRemoval(OsUsbFind* a_device, bool a_isRemoved);
     static bool GetSurpriseRemoval(OsUsbFind* a_device, bool* a_isForgiven);
 
-    // Replaces all records with the devices of this library's model, or of all installed models if
-    // a_all is true. If a_text isn't null, reads the devices from this XML text instead. Ignores
-    // models that don't use the scanner service.
+    // Replaces all records. The new records come from:
+    // - the XML text a_text, if it isn't null
+    // - the device configurations of all installed models, if a_all is true
+    // - otherwise, the device configuration of this library's model
+    //
+    // Texts and configurations of models that don't use the scanner service are ignored.
     EOSSTS Load(bool a_all, const char* a_text = nullptr);
     // These functions return a device list as an XML document, or a single record as a <device>
     // element. They omit incomplete records (see OsUsbFind::complete). Hold no lock during the
@@ -112,8 +115,10 @@ public:
     // user, in the data folder of the scanner. Writes nothing if ms_isUpdateFileArmed is false.
     //
     // If a_list is null, deletes the file a_name, or all files that match the pattern a_name. If
-    // a_name contains ".pnp.list", also calls ClearUserPnpListFiles. Scanners of the deleted lists
-    // that have a static address are marked as offline in a_online, which may be null.
+    // a_name contains ".pnp.list", also does the following:
+    // - It calls ClearUserPnpListFiles.
+    // - In a_online, it marks the scanners with a static address as offline, if they belong to a
+    //   model whose list is deleted. a_online may be null.
     static EOSSTS UpdateFile(const char* a_name, COsDeviceList* a_list,
                              const OsDeviceListForm& a_form = {}, COsDeviceList* a_online = nullptr,
                              const char* a_function = __builtin_FUNCTION(),
@@ -130,8 +135,8 @@ public:
     //
     // The other arguments may be null. *a_text receives the content of the <devdevicelist> element
     // of the device configuration. *a_isNetworkCapable receives true if the model also supports
-    // network scanners. *a_isNotExcluded receives the returned value, but false if a_library
-    // contains "tav_ostrel".
+    // network scanners. *a_isNotExcluded receives the same value as the function returns.
+    // Exception: it receives false if the path a_library contains "tav_ostrel".
     static bool IsVuScannerServiceSupported(const char* a_library, std::string* a_text = nullptr,
                                             bool* a_isNetworkCapable = nullptr,
                                             bool* a_isNotExcluded = nullptr);

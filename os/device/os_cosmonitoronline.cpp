@@ -33,8 +33,8 @@ bool COsMonitorOnline::SetOnline()
     return true;
 }
 
-// Deletes the file while it is still locked, so that a service that starts now creates its own
-// file.
+// Deletes the file before unlocking it. Otherwise a service that starts at this moment could lock
+// the old file just before it is deleted.
 void COsMonitorOnline::SetOffline()
 {
     const OsGuard guard(m_lock);

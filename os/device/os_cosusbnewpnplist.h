@@ -43,7 +43,8 @@ private:
     COsThread m_thread; // detects that the service was killed, which changes no file
 
     OsMutex m_lock;
-    // The list that was last reported, without white space. Empty if the service isn't running.
+    // The device list that ReportFileChanges has last read, without white space. Empty if the
+    // service isn't running.
     std::string m_reportedList OS_GUARDED_BY(m_lock);
     std::string m_reportedEvents OS_GUARDED_BY(m_lock);
 

@@ -13,9 +13,11 @@
 
 class COsUsbPnpListImpl;
 
-// Call Open before any other function. Only one thread at a time may use an object. An entry of the
-// file is a <device> element, as COsDeviceList::CreateDeviceList writes it with the option
-// isPnpList.
+// Reads and changes pnp.list. Call Open before any other function. Only one thread at a time may
+// use an object.
+//
+// An entry of pnp.list is a <device> element, as COsDeviceList::CreateDeviceList writes it with the
+// option isPnpList.
 class OS_EXPORT COsUsbPnpList {
 public:
     COsUsbPnpList();
@@ -25,9 +27,9 @@ public:
     EOSSTS Add(const char* a_entry);            // replaces this object's previous entry
     void Remove();                              // removes this object's entry
 
-    // Returns the changes since the last call as a <pnpchange> element, or an empty string if there
-    // are none: devices that were connected or disconnected, and pressed buttons. The first call
-    // returns all listed devices as connected.
+    // *a_change receives a <pnpchange> element with the devices that were connected or disconnected
+    // since the last call, and the pressed buttons. It is empty if nothing has changed. The first
+    // call returns all listed devices as connected.
     //
     // If a_includesFeeders is false, feeders that were connected or disconnected are omitted, and
     // the first call returns only the changes since Open.

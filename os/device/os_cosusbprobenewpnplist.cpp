@@ -11,7 +11,8 @@ EOSSTS COsUsbProbeNewPnpList::Load(const char* a_deviceListXml, Devices* a_devic
     return OsAppendDevicesFromXml(a_deviceListXml, a_devices);
 }
 
-// Searches for several seconds, because the service may still be starting.
+// Searches the list of the scanner service for scanners that the driver accepts. If there are none,
+// tries again for several seconds, because the service may still be starting.
 EOSSTS COsUsbProbeNewPnpList::Search(const Devices& a_acceptedDevices, Devices* a_found)
 {
     constexpr int tries = 10;

@@ -17,8 +17,8 @@ EOSSTS COsUsbProbePnpList::Load(const char* a_deviceListXml, Devices* a_devices)
     return OsAppendDevicesFromXml(a_deviceListXml, a_devices);
 }
 
-// Only returns the devices that other processes have listed. An entry of this process doesn't prove
-// that the scanner is connected.
+// Returns the devices that other processes have listed. Ignores the entries of this process,
+// because it may still list a scanner that has been disconnected.
 EOSSTS COsUsbProbePnpList::GetDevicesOfOtherProcesses(Devices* a_devices)
 {
     const OsGuard guard(m_listLock);

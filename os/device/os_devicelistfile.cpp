@@ -129,8 +129,8 @@ try {
 }
 OS_CATCH()
 
-// Writes the device list a_text to a file in the data folder of the first scanner in the list. If
-// a_text contains no serial number, empties these files for all scanners of all models.
+// Writes the device list a_text to a file for the current user, in the data folder of the first
+// scanner in the list. If a_text contains no serial number, calls ClearUserPnpListFiles instead.
 static EOSSTS WriteUserPnpList(const std::string& a_model, const std::string& a_text)
 {
     const std::string serialNumber = OsXmlReadElement(a_text, "serialnumber");

@@ -14,8 +14,9 @@ EOSSTS OsReplaceTextFile(const std::string& a_path, const std::string& a_text);
 // Reads a file. Waits up to a_lockTimeoutMs if another process has locked it; with -1, ignores
 // locks.
 EOSSTS OsReadTextFile(const std::string& a_path, int a_lockTimeoutMs, std::string* a_text);
-// Appends the records in a_deviceListXml to a_devices, or those of all installed models if
-// a_deviceListXml is null. Ignores models that don't use the scanner service.
+// Appends the records in a_deviceListXml to a_devices. If a_deviceListXml is null, reads the
+// records from the device configurations of all installed models instead. Ignores models that don't
+// use the scanner service.
 EOSSTS OsAppendDevicesFromXml(const char* a_deviceListXml, std::vector<OsUsbFind>* a_devices);
 // Like OsAppendDevicesFromXml, but reads the text from a file.
 EOSSTS OsAppendDevicesFromFile(const std::string& a_path, int a_lockTimeoutMs,

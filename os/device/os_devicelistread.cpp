@@ -45,8 +45,8 @@ static std::string CreateXmlHandler(const char* a_name, const char* a_handler, u
            a_inside + "</" + a_name + ">";
 }
 
-// Returns XML that tells OsXmlCallHandlers which handler to call for each element of the connection
-// a_wire. If a_wire is 0, contains the elements that don't depend on the connection.
+// Returns XML with the handlers for the elements of the connection a_wire (see OsXmlCallHandlers).
+// If a_wire is 0, these are the elements that don't depend on the connection.
 static std::string CreateElementHandlers(unsigned a_wire)
 {
     std::string handlers;

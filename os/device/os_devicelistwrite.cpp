@@ -119,8 +119,8 @@ static void AddDevice(std::string& a_text, OsUsbFind a_device, const OsDeviceLis
             return;
         }
     }
-    // Write only to pnp.list whether a wireless network is an ad-hoc network. Clients assume that a
-    // network without this information has an access point.
+    // Only pnp.list says whether a Wi-Fi network is an ad-hoc network. In other lists, this element
+    // is empty.
     OsStrCopyToField(a_device.ssidadhoc, !a_form.isPnpList ? ""
                                          : *a_device.ssidadhoc == '\0'
                                              ? "false"

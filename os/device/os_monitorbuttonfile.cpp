@@ -49,8 +49,7 @@ std::string OsFindButtonXmlInFile(const std::string& a_model, const std::string&
     return button;
 }
 
-// The end of the XML element of a button from which OsClearButtonsWithMissingFiles has removed
-// everything except the number.
+// The text at the end of a <button> element that OsClearButtonsWithMissingFiles has cleared.
 static constexpr std::string_view s_clearedButtonEnd = "\n\t\t\t<text></text>\n\t\t";
 
 bool OsHasClearedButton(const std::string& a_buttonsXml)

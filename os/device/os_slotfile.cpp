@@ -13,8 +13,8 @@ static constexpr unsigned s_lockSize = 8;
 // The size of a new file, which has one slot. To get the number of slots in a file, its size is
 // divided by this value and rounded down.
 static constexpr unsigned s_newFileSize = s_slotSize + 1;
-// The maximum number of slots in a file. The division above is only exact for up to 585 slots,
-// because a slot and its lock area are slightly larger than s_newFileSize.
+// The maximum number of slots in a file. From 586 slots on, the number that is calculated from the
+// file size would be too large.
 static constexpr unsigned s_maxSlots = 512;
 
 namespace {

@@ -49,8 +49,8 @@ static bool ReadLine(COsThread& a_tool, int a_timeoutMs, std::string* a_line)
     return status == OS_STS_SUCCESS || status == OS_STS_NOROOM;
 }
 
-// Finds the network that the interface is connected to. *a_name is empty if there is none. Returns
-// false if the tool can't be started.
+// Finds the name of the network that the interface is connected to. If there is none, *a_name is
+// empty. Returns false if the program iwgetid can't be started.
 static bool FindConnectedNetwork(const char* a_interface, const std::string& a_tools,
                                  std::string* a_name)
 {

@@ -14,14 +14,14 @@
 class COpenUsb;
 class COsFile;
 
-// The functions return copies of the records, because a file monitor may start a search on another
-// thread at any time.
+// Searches for the scanner of a driver. The functions return copies of the device records, because
+// a search on another thread may replace the records at any time.
 class OsUsbProbeBase {
 public:
     virtual ~OsUsbProbeBase() = default;
 
-    // Sets the devices that the driver accepts, as a <devicelist>. a_settingsXml contains the
-    // settings with which the device will be opened, which can request a simulated scanner.
+    // Sets the devices that the driver accepts, as a <devicelist>. a_settingsXml can request a
+    // simulated scanner.
     EOSSTS RegisterDevicesForProbe(const char* a_deviceListXml, const char* a_settingsXml);
     virtual void SetOpenUsb(COpenUsb*) {}
     // Searches for devices and chooses a scanner. Returns OS_STS_NOTHING if nothing was found, or

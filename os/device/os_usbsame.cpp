@@ -46,7 +46,7 @@ static bool CanBeSameNetwork(const OsUsbFind& a_known, const OsUsbFind& a_device
 }
 
 // Compares the records like OsSame::ENTRY. The names of the device files are only compared if both
-// records contain one, because the system doesn't report these names.
+// records contain one.
 static bool MatchesEntry(const OsUsbFind& a_known, const OsUsbFind& a_device)
 {
     return (a_device.eosusbwire == OS_USBWIRE_UNDEFINED ||

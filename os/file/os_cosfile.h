@@ -242,8 +242,9 @@ public:
     // Splits a path at its last separator. *a_folderLength receives the length of the folder
     // without that separator, and *a_last a pointer to the last part, which points into a_path.
     static void PathSplit(char* a_path, uint32_t* a_folderLength, char** a_last);
-    // Returns the absolute path of an existing file or folder. If a_name is "..", the result for
-    // the root folder is an empty string instead of "/". If a_name is empty, a_out isn't changed.
+    // Returns the absolute path of an existing file or folder. If a_name is ".." and this is the
+    // root folder, the result is an empty string instead of "/". If a_name is empty, a_out isn't
+    // changed.
     static EOSSTS PathAbsolute(char* a_out, size_t a_size, const char* a_name);
     static int PathRedirection(bool) { return 0; } // not supported
     static EOSSTS GetCurrentDir(char* a_buffer, size_t a_size);
@@ -291,9 +292,10 @@ public:
     // a_folder. a_callback reports the progress, and may be null. If a_writeContentList is true, a
     // list of the package's content is written to the log folder.
     //
-    // Files are added to existing folders, and remain there if the function fails later. But if
-    // a_keepExistingFolder is false, the first folder in the package replaces an existing folder as
-    // soon as everything is unpacked.
+    // Files are added to existing folders. They remain there if the function fails later.
+    //
+    // If a_keepExistingFolder is false, the first folder in the package is treated differently: as
+    // soon as everything is unpacked, it replaces the existing folder with the same path.
     static EOSSTS Unpackage(const char* a_folder, const char* a_package, bool a_keepExistingFolder,
                             EOSSTS (*a_callback)(OsFilePackageProgress*), bool a_writeContentList);
 
@@ -410,9 +412,11 @@ private:
 
 #ifdef SCANCORE_INSIDE // for this library only; other programs use FindFirst and MonitorGetInfo
 
-// Returns the a_argument that was passed to COsFile::MonitorStart. Call this function in the
-// callback, with the pointer that the callback has received. Returns null if MonitorStart itself
-// has called the callback, because no file has changed then.
+// For callbacks of COsFile::MonitorStart: returns the a_argument that was passed to MonitorStart.
+// a_file is the pointer that the callback has received.
+//
+// Returns null while MonitorStart itself calls the callback, so that the callback can ignore this
+// call.
 void* OsGetMonitorCallbackArgument(void* a_file);
 
 // Returns true if a file or folder with exactly this path exists. Unlike COsFile::Exists, this

@@ -144,8 +144,8 @@ EOSFILETYPE OsFileTypeFromMode(mode_t a_mode);
 std::pair<std::string, std::string> OsSplitPath(const std::string& a_path);
 // Returns true if the last part of a_path contains '*' or '?'.
 bool OsHasWildcards(const std::string& a_path);
-// Returns the absolute path of an existing file or folder. If a_name is "..", the result for the
-// root folder is an empty string instead of "/", because callers append a slash and a name.
+// Returns the absolute path of an existing file or folder. If a_name is ".." and this is the root
+// folder, the result is an empty string instead of "/", because callers append a slash and a name.
 EOSSTS OsGetAbsolutePath(const std::string& a_name, std::string* a_path);
 // Returns true if the path a_path refers to the open file a_fd. Returns false if the file was
 // deleted, renamed or replaced after it was opened.
@@ -155,9 +155,9 @@ bool OsIsPathOfOpenFile(const std::string& a_path, int a_fd);
 // a_sourceFd. Returns false after an error, or if both are the same file.
 bool OsCopyFileContent(int a_sourceFd, int a_destinationFd);
 
-// Opens a file and locks its first byte, unless a_lockTimeoutMs is negative. Returns OS_STS_BUSY if
-// the file can't be locked within a_lockTimeoutMs milliseconds. a_logLevel is the log level for a
-// failure to open the file.
+// Opens a file. If a_lockTimeoutMs isn't negative, also locks the first byte of the file, and
+// returns OS_STS_BUSY if this isn't possible within a_lockTimeoutMs milliseconds. a_logLevel is the
+// log level for a failure to open the file.
 EOSSTS OsOpenAndLockFile(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
                          EOSFILEACCESS a_access, EOSLOGFLAG a_logLevel, int a_lockTimeoutMs);
 

@@ -216,9 +216,9 @@ EOSSTS OsFileReplacer::CreateWithUniqueName(bool a_skipCleanup)
 
 // Gives the new version its final name.
 //
-// For folders, and if a_isFlushed is false, first tries to exchange the names of the old and the
-// new version. A plain rename() can't replace a folder that contains files, and can be slow for a
-// file that isn't flushed.
+// A plain rename() can't replace a folder that contains files, and can be slow for a file that
+// isn't flushed. So for folders and for such files, first tries to exchange the names of the old
+// and the new version.
 bool OsFileReplacer::Rename(bool a_overwrite, bool a_isFlushed) const
 {
     const auto rename = [this](unsigned a_flags) {

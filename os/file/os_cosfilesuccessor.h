@@ -26,8 +26,9 @@ public:
                            bool a_skipCleanup = false);
     // Returns the temporary path of the new version.
     const std::string& GetTemporaryPath() const { return m_temporaryPath; }
-    // Returns the absolute path of the file or folder to replace. If a_target is a trusted symbolic
-    // link to a file (see OsHasUntrustedSymlink), returns the path of that file.
+    // Returns the absolute path of the file or folder that Commit replaces. If CreateTemporary was
+    // called for a trusted symbolic link to a file (see OsHasUntrustedSymlink), this is the path of
+    // that file.
     const std::string& GetTargetPath() const { return m_targetPath; }
     // Returns an open file descriptor of the new version, which this object will close.
     int GetFd() const { return m_fd.Get(); }

@@ -39,8 +39,8 @@ static void TraceCreateOfExistingFolder(const char* a_folder)
                   OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
         return;
     }
-    // Two empty columns for the caller, each with 15 characters and a space. They are only filled
-    // on other operating systems.
+    // Two columns, each with 15 characters and a space. On other operating systems, they describe
+    // the caller. Here they are empty.
     const std::string noCaller(32, ' ');
     const std::string line = "exists: " + noCaller + a_folder + "\r\n";
     if (file.SetFilePointer(OS_FILEPOINTER_END, 0) == OS_STS_SUCCESS) {

@@ -134,7 +134,8 @@ void OsLineEditor::Read(const char* a_color, const char* a_prompt, char* a_buffe
     }
 }
 
-// Reads a line with libedit. For an empty line, the result is an empty string without a newline.
+// Reads a line with libedit, including its newline. Exception: an empty line results in an empty
+// string.
 void OsLineEditor::ReadWithLibedit(char* a_buffer, size_t a_size)
 {
     if (m_unreadText.empty()) {

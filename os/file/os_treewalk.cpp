@@ -12,7 +12,8 @@ struct OsFolderWalker::Folder {
     unsigned level = 0;
     const Folder* parent = nullptr; // null for the folder in which the walk starts
 
-    // Returns true if a_realPath is one of the parent folders.
+    // Returns true if a_realPath is one of the folders through which the walk has reached this
+    // folder.
     bool HasParentFolder(const std::string& a_realPath) const
     {
         return parent != nullptr &&

@@ -21,8 +21,9 @@ struct OsMonitorUser {
 // The arguments of COsMonitor::Create. They come from the constructor of COsUsb.
 struct OsMonitorOptions {
     EOSUSBMONITORMODE mode = OS_USBMONITORMODE_NONE;
-    // In mode OS_USBMONITORMODE_FILTER: the <devicelist> of the scanners that users have chosen.
-    // For clients: the <device> of their scanner. It decides which device list the monitor reads.
+    // In mode OS_USBMONITORMODE_FILTER: the <devicelist> of the scanners that users have chosen. In
+    // the modes for clients: the <device> element of the client's scanner. It decides which device
+    // list the monitor reads.
     const char* filter = nullptr;
     // In mode OS_USBMONITORMODE_CALLBACK: receives the XML messages about connected scanners and
     // pressed buttons. Its return value is ignored.
@@ -60,13 +61,13 @@ public:
     // - a_onlyConnected is true: the connected scanners that users have chosen. This list is empty
     //   except in the monitor of the scanner service.
     // - a_wire is OS_USBWIRE_USB: the scanners that users have chosen, connected or not. In mode
-    //   OS_USBMONITORMODE_CALLBACK: the devices of all installed models.
+    //   OS_USBMONITORMODE_CALLBACK, these are the device records of all installed models instead.
     // - a_wire is a network connection: all scanners that announce themselves in the network. This
     //   list is empty except in the monitor of the scanner service.
     OsPtr<COsDeviceList> MonitorGetSnapshot(bool a_isFromFiles, bool a_onlyConnected,
                                             EOSUSBWIRE a_wire);
-    // Returns the devices of all installed models that use the scanner service. In monitors of
-    // clients, this list is empty.
+    // Returns the device records of all installed models that use the scanner service, even if no
+    // such scanner is connected. In monitors of clients, this list is empty.
     COsDeviceList& GetSupportedDevices() { return m_supportedDevices; }
 
     // Functions for the computer's network interfaces. The result depends on the monitor:
@@ -86,10 +87,10 @@ protected:
     virtual OsPtr<COsDeviceList> GetDeviceSnapshot(bool a_onlyConnected, EOSUSBWIRE a_wire);
     virtual bool IsServiceRunning();
 
-    COsDeviceList
-        m_supportedDevices; // the devices of all installed models; if empty, all are accepted
-    COsDeviceList
-        m_chosenDevices; // the scanners to report: chosen by users, or of all installed models
+    COsDeviceList m_supportedDevices; // see GetSupportedDevices; if empty, all devices are accepted
+    // The scanners that users have chosen, or the device records of all installed models (see
+    // MonitorGetSnapshot).
+    COsDeviceList m_chosenDevices;
 
 private:
     const EOSUSBMONITORMODE m_mode; // only for log messages

@@ -101,11 +101,12 @@ void COsMonitorCache::MonitorUntilReplaced()
     }
 }
 
-// Opens the scanner if *a_hasButtons is true, or while a user sets up a scanner of this model.
-// Returns the time in milliseconds to wait before MonitorUntilReplaced checks the .buttons file.
+// Opens the scanner if *a_hasButtons is true, which means that the .buttons file exists. Also opens
+// it while a user sets up a scanner of this model. Returns how many milliseconds longer than usual
+// MonitorUntilReplaced must wait.
 //
-// If the scanner can't be opened now, sets *a_hasButtons to false, so that MonitorUntilReplaced
-// treats an existing file as a new one and tries again. *a_failures counts the failed attempts.
+// If the scanner can't be opened now, sets *a_hasButtons to false. MonitorUntilReplaced then finds
+// the file again, and calls this function again. *a_failures counts the failed attempts.
 int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
 {
     constexpr int noButtons = 10'000; // milliseconds to wait if there is no .buttons file

@@ -9,9 +9,11 @@
 
 #include "os/monitor/os_monitorbuttons.h"
 
-// A separate thread opens the scanner, and opens it again after a lost connection. Only one scanner
-// of each model is open. COsMonitorCacheMgr chooses it, and creates and deletes the button
-// monitors.
+// The button monitor of one connected scanner. Its thread opens the scanner, and opens it again
+// after a lost connection.
+//
+// If several scanners of a model are connected, only one of them is opened. COsMonitorCacheMgr
+// chooses this scanner.
 class COsMonitorCache {
 public:
     COsMonitorCache(bool a_runsButtonPrograms, const std::string& a_deviceXml,

@@ -336,9 +336,12 @@ void OsMonitorButtons::ReportUserToLibrary()
 
 // ---- The panel
 
-// Called when a .buttons file changes, and by MonitorStart while the scanner is being opened and is
-// already locked. If the panel can't be updated after a change, the button monitor closes the
-// scanner, and opens it again if necessary.
+// Updates the buttons on the scanner's panel. m_buttonFileWatch calls this function when a .buttons
+// file has changed. If the update fails then, wakes the thread of the button monitor, which closes
+// the scanner and opens it again if the file still exists.
+//
+// The first call comes from BeginSession, while the scanner is being opened. This process has
+// already locked the scanner then, so UpdateOcp must not lock it.
 EOSSTS OsMonitorButtons::UpdateOcpLaunchpad(void* a_file)
 {
     bool isOpening = false;
@@ -391,7 +394,8 @@ static bool SaveUnprunedCopy(const std::string& a_file, const std::string& a_bef
 }
 
 // Replaces the content of the .buttons file with a_pruned, or deletes the file if a_pruned is null.
-// Does nothing if another process has changed the file, because the watch then reports this change.
+// Does nothing if another process has changed the file since its content a_before was read.
+// m_buttonFileWatch then reports this change, and the panel is updated again.
 static void ReplaceButtonFile(const std::string& a_file, const std::string& a_before,
                               const std::string* a_pruned)
 {

@@ -21,8 +21,8 @@ struct OsMonitorDevice {
 
 bool OsIsScannerSetupRunning(); // true while a user sets up a scanner
 
-// Reports pressed buttons to clients, and starts the programs that users have assigned to them.
-// Also shows these buttons on the scanner's panel.
+// Shows the buttons of the model's .buttons file on the scanner's panel. Reports pressed buttons to
+// clients, and starts the programs that users have assigned to them.
 //
 // Only the thread of the button monitor (COsMonitorCache) opens and closes the scanner. After this
 // thread has ended, another thread may close the scanner.

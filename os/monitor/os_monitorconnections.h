@@ -6,12 +6,12 @@
 
 #include "os/monitor/os_cosmonitorcache.h"
 
-// The threads that search for scanners call OnUsbDevice and OnNetworkDevice. The two functions may
-// run at the same time.
+// Keeps the list of the connected scanners that users have chosen. The threads that search for
+// scanners call OnUsbDevice and OnNetworkDevice, possibly at the same time.
 class OsMonitorConnections {
 public:
-    // a_supportedDevices contains the devices of all installed models, and a_chosenDevices the
-    // scanners that users have chosen. Both lists must outlive this object.
+    // a_supportedDevices contains the device records of all installed models, and a_chosenDevices
+    // the scanners that users have chosen. Both lists must outlive this object.
     OsMonitorConnections(COsDeviceList& a_supportedDevices, COsDeviceList& a_chosenDevices)
         : m_supportedDevices(a_supportedDevices), m_chosenDevices(a_chosenDevices)
     {

@@ -26,9 +26,12 @@ std::set<std::string> OsGetChosenModelFolders(COsDeviceList& a_chosenDevices);
 // If a_ignoresFilters is true, a_chosenDevices is empty afterwards. a_statusReport receives a
 // <reportstatus> element; it may be null.
 //
-// a_legacyFolder is the folder in which earlier versions stored the filters of all users; if it is
-// empty, the default folder is used. If each user now has a separate folder (see
-// COsCfg::UseUsersFolder), the old filters are moved there if they are still needed.
+// a_legacyFolder is the folder in which earlier versions stored the filters of all users. An empty
+// string stands for the default path.
+//
+// If each user now has a separate folder (see COsCfg::UseUsersFolder), the filters in
+// a_legacyFolder are moved to the folder of the current user, or deleted if they aren't needed any
+// more.
 bool OsLoadFilters(COsDeviceList& a_chosenDevices, bool a_ignoresFilters,
                    std::string* a_statusReport, std::string a_legacyFolder = {});
 
@@ -47,8 +50,8 @@ struct OsFilterChange {
     // Names or addresses of a network scanner, separated by spaces. Addresses have dots or consist
     // of 8 hexadecimal digits.
     std::string pairingId;
-    // Only for setting up a USB scanner. If true, OsChangeFilter writes the USB devices of the
-    // model to the filter, but doesn't wait until the scanner service has found a scanner.
+    // Only for setting up a USB scanner. If true, OsChangeFilter doesn't wait until the scanner
+    // service has found the scanner. The filter is then valid for any USB scanner of this model.
     bool usesModelDevices = false;
     // The image file and the text that the scanner's panel shows for the user of this process.
     std::string displayImage;
@@ -60,9 +63,11 @@ struct OsFilterChange {
 // - a_change.pairingId isn't empty: sets up the network scanner that it specifies.
 // - Otherwise: sets up a USB scanner. The content of a_change.deviceListXml isn't used.
 //
-// Normally waits until the scanner service has applied the change. If a scanner was set up,
-// *a_addedScannersXml receives its <devicelist>. a_supportedDevices contains the devices of all
-// installed models.
+// Waits until the scanner service has found a scanner of the new filter, unless the filter is
+// deleted or a_change.usesModelDevices is true.
+//
+// If a scanner was set up, *a_addedScannersXml receives its <devicelist>. a_supportedDevices
+// contains the device records of all installed models.
 //
 // Returns OS_STS_BUSY if the scanner is in use, or if another program is setting up a scanner.
 // Returns OS_STS_NOTOWNER if the scanner serves another computer.

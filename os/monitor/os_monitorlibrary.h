@@ -9,8 +9,9 @@
 #include "os/base/os_mutex.h"
 #include "os/document/os_tasklibrary.h"
 
-// Any thread may call these functions. Tasks are processed one at a time, so a thread may have to
-// wait for the tasks of other threads.
+// A device library that is used to monitor the buttons of a scanner. Any thread may call these
+// functions. The library processes one task at a time, so a thread may have to wait for the tasks
+// of other threads.
 class OsMonitorLibrary {
 public:
     ~OsMonitorLibrary() { Unload(); }

@@ -18,8 +18,9 @@ public:
     {
     }
 
-    // A function that handles a change, usually by calling SendMessage. RunInOrder calls these
-    // functions one at a time, in the order in which they were passed, while no lock is held.
+    // A function that is passed to RunInOrder, for example to report a connected scanner with
+    // SendMessage. RunInOrder calls these functions one at a time, in the order in which they were
+    // passed, while no lock is held.
     using Work = std::function<void()>;
     // Until Open is called, RunInOrder ignores all functions.
     void Open();

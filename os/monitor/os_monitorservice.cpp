@@ -69,7 +69,7 @@ OsMonitorService::~OsMonitorService()
 static void DeleteListFiles(COsDeviceList& a_chosenDevices)
 {
     for (const char* const name : {"usb.list", "net.list", "nic.list", "*.pnp.list", "*.events"}) {
-        // Missing files and files that can't be deleted are ignored.
+        // The list is null, so UpdateFile deletes the files.
         std::ignore = COsDeviceList::UpdateFile(name, nullptr, {}, &a_chosenDevices);
     }
 }

@@ -138,8 +138,9 @@ std::string COsStaticip::RequestWebApi(bool a_isSecure, const std::string& a_add
     return reply.status == OS_STS_SUCCESS && reply.httpStatus == isFine ? reply.text : "";
 }
 
-// Adds the ids from a reply of the scanner (JSON) to a_found. Keeps a vendor and product that an
-// earlier reply contained. a_hasNumber specifies whether the reply contains the serial number.
+// Copies the ids of the scanner from its reply a_answer to a_found. a_object is the name of the
+// JSON object that contains them. If a_found already contains a vendor or a product, keeps this
+// value. Copies the serial number only if a_hasNumber is true.
 static void AddScannerIds(const std::string& a_answer, const std::string& a_object,
                           bool a_hasNumber, OsUsbFind* a_found)
 {

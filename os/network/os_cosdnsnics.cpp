@@ -15,7 +15,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// See COsDnsNics::UpdateList.
+// After an update, UpdateList does nothing for this time, unless a_isNow is true. An address stays
+// in the list for at least this time.
 constexpr auto s_updateInterval = 5s;
 
 bool IsIpFamily(int a_family) { return a_family == AF_INET || a_family == AF_INET6; }

@@ -54,9 +54,11 @@ public:
     // sent over USB.
     EOSSTS GetApiConfigSettings(bool a_isUsb);
     // Registers this computer with the scanner. If a_sendsButtons is true, the scanner's panel then
-    // shows the buttons of this computer. If a_evenIfUnchanged is false, unchanged buttons are
-    // normally not sent again. Returns OS_STS_NOTOWNER if another computer uses the scanner, and
-    // OS_STS_FILENOTFOUND if there are no buttons.
+    // shows the buttons of this computer. If a_evenIfUnchanged is true, registers the computer even
+    // if the buttons haven't changed since the last registration.
+    //
+    // Returns OS_STS_NOTOWNER if another computer uses the scanner, and OS_STS_FILENOTFOUND if
+    // there are no buttons.
     EOSSTS PostApiScannerEvent(bool a_sendsButtons, bool a_evenIfUnchanged);
     // Removes this computer's buttons from the panel. If a_retriesWhileBusy is true, tries again
     // while the scanner is busy. If a_takesRegistrationLock is also true, first waits until no
@@ -84,7 +86,7 @@ public:
     // in this file. a_deviceConfig is the model's device configuration. If a_file or a_deviceConfig
     // is null, the default is that of this library's model.
     //
-    // If a_startsServices is true, the OS services run only during the call.
+    // If a_startsServices is true, the function starts the OS services, and stops them at the end.
     static EOSSTS PrimeFilterFile(bool a_startsServices, const char* a_file,
                                   const char* a_deviceConfig);
 

@@ -189,8 +189,8 @@ bool COsUsbHttpImpl::IsScannerSharedByComputers()
     return strcasecmp(m_userMode.c_str(), "MULTI") == 0;
 }
 
-// Sends this computer's buttons to the scanner. Sets *a_hasPairingResult to true if there is an
-// outcome that must be reported to the setup program.
+// Registers this computer with the scanner (see COsUsbHttp::PostApiScannerEvent). Sets
+// *a_hasPairingResult to true if the returned status also shows whether a pairing was successful.
 EOSSTS COsUsbHttpImpl::RegisterButtons(const Pairing& a_pairing, bool a_sendsButtons,
                                        bool a_evenIfUnchanged, bool* a_hasPairingResult)
 {

@@ -49,8 +49,8 @@ void COsUsbHttpImpl::MonitorStop(bool a_unregisters)
     if (a_unregisters) {
         std::ignore = UnregisterComputerAtScanner(false, false); // fails if the scanner is offline
     }
-    // HttpCancel doesn't end a request that starts just after the call, so it is called repeatedly.
     m_monitorThread.Halt();
+    // Call HttpCancel repeatedly, because the thread may start a request just after a call.
     for (int seconds = 0; seconds < 70 && m_monitorThread.GetState() == OS_THREADSTATE_RUNNING;
          ++seconds) {
         m_socket.HttpCancel(false);

@@ -17,9 +17,8 @@ bool COsUsbHttpImpl::SendGetWithRetries(const char* a_urlPath, bool a_isUsb, std
     const std::string url = GetBaseUrl() + "/" + a_urlPath;
     for (int failures = 0; failures < 3;) {
         if (a_isUsb) {
-            // Delete the registration before the request. Otherwise events could arrive before the
-            // reply to the request. This has no effect at present: like all requests over USB, it
-            // is only logged.
+            // Delete the registration first. Otherwise events could arrive before the reply. This
+            // has no effect at present, because the web API isn't supported over USB.
             std::ignore = SendUnregistration(true);
         }
         const OsWebReply reply = SendRequest("GET", a_urlPath, "", 5000);
@@ -28,8 +27,8 @@ bool COsUsbHttpImpl::SendGetWithRetries(const char* a_urlPath, bool a_isUsb, std
             *a_reply = reply.text;
             return true;
         }
-        // Over USB, requests are only logged and never sent. They succeed without a reply, so
-        // another attempt would be useless.
+        // The web API isn't supported over USB: SendRequest only logs the request, and returns no
+        // reply. So don't try again.
         if (a_isUsb && reply.status == OS_STS_SUCCESS) {
             OS_LOG(m_isUsbErrorLogged.exchange(true) ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR,
                    "event>>> WriteRead failed...GET %s - no reply through the cable", url.c_str());

@@ -107,8 +107,9 @@ public:
     // an OsUsbCallback. If a_pipe is OS_USBPIPE_UNDEFINED or OS_USBPIPE_LAST, the function is
     // called for all pipes.
     //
-    // For OS_USBCALLBACK_CONNECTIONCHANGED, a_pipe is ignored. If the function returns a failure
-    // after the scanner was connected again, the connection is closed.
+    // For OS_USBCALLBACK_CONNECTIONCHANGED, a_pipe is ignored. The function is called when the
+    // connection is lost, and when it is restored. If it returns a failure for a restored
+    // connection, this connection is closed.
     //
     // For OS_USBCALLBACK_SIMULATION, the function must be an OsSimulationCallback.
     EOSSTS RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, EOSSTS (*a_function)(void*),
@@ -127,8 +128,8 @@ public:
     int IsLocked();
 
     // Functions for pnp.list, in which processes list the devices that they use. PnpAdd replaces
-    // the entry of this object with a_entry, a <device> element. It fails if pnp.list isn't open:
-    // call PnpGetSerialNumbers first, unless the constructor's arguments describe a device.
+    // the entry of this object with a_entry, a <device> element. It fails if pnp.list isn't open.
+    // PnpGetSerialNumbers opens this file.
     EOSSTS PnpAdd(const char* a_entry);
     void PnpRemove();
     const char* PnpGetChange() { return nullptr; } // only monitors report changes
@@ -156,7 +157,9 @@ public:
                                           COsDeviceList* a_list);
     OsUsbFind* MonitorLinkGetNext(COsDeviceList* a_list, OsUsbFind* a_device);
     void MonitorLinkUnlock(COsDeviceList* a_list);
-    // Changes which scanners of this model the users have chosen, or sets up a new scanner.
+    // Changes the list of the scanners that users have chosen for this model. To set up a new
+    // scanner, a_result must not be null.
+    //
     // OsChangeFilter and OsFilterChange (os/monitor/os_monitorfilters.h) describe the arguments,
     // which may be null. a_usesModelDevices is "true" or "false".
     //

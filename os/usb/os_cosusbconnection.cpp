@@ -7,8 +7,9 @@
 
 // Registers OnUsbEvent, which OpenUSB calls when a USB device was plugged in or removed.
 //
-// This waits for a running OnUsbEvent, which needs m_lock. To prevent a deadlock, OnUsbEvent
-// ignores all events until m_isListening is set.
+// The registration waits until a running OnUsbEvent has returned. Meanwhile OnUsbEvent can't
+// acquire m_lock, which the caller holds. So OnUsbEvent ignores all events until m_isListening is
+// set.
 void COsUsbImpl::StartWatchingUsbConnections()
 {
     if (!m_isListening) {
@@ -66,9 +67,9 @@ void COsUsbImpl::OnConnectionLost(const OsUsbPort* a_failedPort)
     }
 }
 
-// Opens the scanner again after a failed transfer, unless its removal is reported within a second.
-// The device may still be plugged in, for example after an internal error of the scanner.
-// USB_ATTACH is then never reported.
+// Opens the scanner again after a failed transfer, unless the removal of the scanner is reported
+// within a second. If the scanner is still plugged in, OpenUSB doesn't report USB_ATTACH, so
+// OnDeviceAttached wouldn't open it.
 void COsUsbImpl::ReopenAfterFailedTransfer()
 {
     const openusb_devid_t devid = m_devid;

@@ -100,8 +100,8 @@ private:
     struct PipeSettings {
         std::atomic<unsigned> timeout = OsUsbPort::ms_defaultTimeoutMs;
         std::atomic<uint64_t> retry = 0; // the lower 32 bits: attempts for network scanners
-        // If the last read has left unread data, the number of its port (see m_portNumber),
-        // otherwise 0.
+        // The number of the port (see m_portNumber) on which the last read has left unread data, or
+        // 0 if there is no such data.
         std::atomic<unsigned> portWithUnreadData = 0;
     };
     class PortInUseScope; // keeps the port open during a transfer

@@ -107,8 +107,8 @@ EOSSTS COsUsbImpl::ExecuteRequest(const IoctlRequest& a_request, unsigned* a_tra
 // Transfers data. For network scanners, the device library can specify a number of attempts. If
 // this number is negative, nothing is transferred.
 //
-// Each further attempt uses a new connection. So if the previous read has left unread data, there
-// is only one attempt, because this data would be lost.
+// A further attempt uses a new connection, and unread data of the old connection is lost. So there
+// is only one attempt if the previous read has left unread data.
 EOSSTS COsUsbImpl::TransferWithRetries(const IoctlRequest& a_request, unsigned* a_transferred)
 {
     const auto attempts = static_cast<int32_t>(m_settings[a_request.row.pipe].retry.load());
@@ -183,8 +183,8 @@ EOSSTS COsUsbImpl::Transfer(const IoctlRequest& a_request, unsigned* a_transferr
         // The end of the connection has cancelled the transfer.
         status = OS_STS_DISCONNECTED;
     }
-    // Over USB, the data of a cancelled transfer is discarded. In the network, it is returned, and
-    // the next read continues after it.
+    // Over USB, the data of a cancelled transfer is discarded. Over the network, this data is
+    // returned, and the next read continues after it.
     if (status == OS_STS_CANCELLED && !m_isNetworkScanner) {
         *a_transferred = 0;
     } else if (status == OS_STS_DISCONNECTED && port != nullptr) {
@@ -266,8 +266,8 @@ EOSSTS COsUsbImpl::SetRetry(const IoctlRequest& a_request, unsigned* a_transferr
     }
     std::atomic<uint64_t>& retry = m_settings[a_request.row.pipe].retry;
     retry = a_request.command == nullptr ? 0 : OsReadLittleEndian<uint64_t>(a_request.command);
-    // A request without a value resets the number of attempts. For a network scanner, it resets all
-    // settings of the pipe, so it also resets the time-out.
+    // If a_request.command is null, the number of attempts is reset. For a network scanner, this
+    // also resets the time-out of the pipe.
     if (a_request.command == nullptr && m_isNetworkScanner) {
         m_settings[a_request.row.pipe].timeout = static_cast<unsigned>(
             COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_IN_READ, 10'000));

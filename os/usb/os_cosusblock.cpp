@@ -125,9 +125,9 @@ EOSSTS COsUsbImpl::DeviceLock(int a_timeoutMs)
     return status;
 }
 
-// Reserves the scanner for this process. In the network, OsUsbPort::Claim also requests the
-// scanner's own lock. Over USB, this function requests that lock, if the scanner has pipes for
-// this.
+// Reserves the scanner for this process, and also requests the scanner's own lock. For a network
+// scanner, OsUsbPort::Claim does both. For a USB scanner, this function requests the lock if the
+// scanner has pipes for it.
 EOSSTS COsUsbImpl::ReserveScanner(OsUsbPort& a_port)
 {
     m_isClaiming = true;

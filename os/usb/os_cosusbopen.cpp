@@ -16,8 +16,8 @@ EOSSTS COsUsbImpl::OpenAndLock(OsUsbOpen* a_request)
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    // Start and WatchDeviceList may wait until an earlier thread has ended, so m_lock must not be
-    // held here.
+    // m_lock must not be held here: Start and WatchDeviceList may wait for the end of the threads
+    // that they started the last time, and these threads may need m_lock.
     status = hasEvents ? m_interrupt.Start() : OS_STS_SUCCESS;
     if (status == OS_STS_SUCCESS) {
         status = WatchDeviceList();

@@ -59,7 +59,7 @@ EOSSTS COsUsbProbeLegacy::Search(const Devices& a_acceptedDevices, Devices* a_fo
 }
 
 // Adds a USB device to a_found, once for each model in a_acceptedDevices to which it may belong. If
-// a_acceptedDevices is empty, adds every device.
+// a_acceptedDevices is empty, all devices are accepted, and the device is added once.
 void COsUsbProbeLegacy::Add(openusb_devid_t a_devid, const Devices& a_acceptedDevices,
                             Devices* a_found)
 {

@@ -24,9 +24,9 @@ public:
     }
     ~OsNetPipes() override { CloseAllPipes(false); }
 
-    // Reads from the current frame, or from the next frame if the current one was read completely.
-    // If the rest of the frame doesn't fit into the buffer, the next read continues there. If the
-    // read of an event is cancelled, the next read returns this event from its beginning.
+    // Each call reads data from a single frame (see the start of os_netpipes.cpp). If the frame
+    // doesn't fit into the buffer, the next call returns more of it. If a read of
+    // OS_USBPIPE_INTERRUPT is cancelled, the next read returns the same data again.
     EOSSTS Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
                 unsigned a_timeoutMs, bool a_returnsPartialData) override;
     EOSSTS Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size, unsigned* a_written,

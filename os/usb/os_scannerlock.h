@@ -10,8 +10,8 @@
 
 #include "os/usb/os_usbport.h"
 
-// The description of the scanner's pipes is normally requested only with the first lock, and is
-// then stored. So a transport must use the same object for all its locks.
+// Requests and releases the scanner's own lock. Also stores the description of the scanner's pipes,
+// so a transport must use the same object for all its locks.
 //
 // Any thread may call CreateLockTask, GetId and SetId. The other functions must not be called by
 // two threads at the same time.

@@ -62,8 +62,9 @@ private:
     bool m_isTruncated = false; // the file is too large, and its end is missing
 };
 
-// Reads a file, or its first a_maxBytes + 1 bytes if the file is larger than a_maxBytes. Returns
-// std::nullopt if the file doesn't exist or can't be read. *a_isWritableOnlyByRoot receives true if
-// the file belongs to root and no other user can write to it.
+// Reads a file, but at most a_maxBytes + 1 bytes. The additional byte shows the caller that the
+// file is larger than a_maxBytes. Returns std::nullopt if the file doesn't exist or can't be read.
+// *a_isWritableOnlyByRoot receives true if the file belongs to root and no other user can write to
+// it.
 std::optional<std::string> OsReadIniFile(const std::string& a_path, size_t a_maxBytes,
                                          bool* a_isWritableOnlyByRoot = nullptr);

@@ -34,8 +34,8 @@ enum : unsigned {
     OS_INSTALLDELETE_FOLDERS = 16,   // deletes the driver's folders and its SANE backend
     OS_INSTALLDELETE_SANELIST = 32,  // deletes the driver from SANE's list of backends
     OS_INSTALLDELETE_PROGRAMGROUPS = 64, // deletes the driver's program group folders
-    OS_INSTALLDELETE_FLATBEDS = 128, // deletes all flatbed drivers if no sheet-fed driver remains
-    OS_INSTALLDELETE_BRAND = 256,    // deletes the configured brand's folders if no driver remains
+    OS_INSTALLDELETE_FLATBEDS = 128,     // deletes all flatbed drivers if no other driver remains
+    OS_INSTALLDELETE_BRAND = 256, // deletes the configured brand's folders if no driver remains
     OS_INSTALLDELETE_ALL = 65'535,
 };
 
@@ -87,17 +87,19 @@ public:
     // a_name (see OsInstallDriverItem). Ignores the case. Returns null if there is no such driver.
     OsInstallDriverItem* FindDriver(const char* a_name);
 
-    // Deletes what the deletionFlags of the driver specify, also for its flatbed drivers if no
-    // other driver needs them. *a_steps receives descriptions of the steps, with a null pointer at
-    // the end. They are valid until this object deletes something again.
+    // Deletes the parts of the driver that its deletionFlags specify. Does the same for its flatbed
+    // drivers, unless another driver may need them. *a_steps receives descriptions of the steps,
+    // with a null pointer at the end. They are valid until this object deletes something again.
     //
-    // Returns OS_STS_FILENOTFOUND if there was nothing to delete (files of SANE don't count), and
-    // OS_STS_INCOMPLETE if a step has failed. Deletes nothing and returns OS_STS_BUSY if programs
-    // were using the driver when UpdateDriverInfo was called, or OS_STS_ACCESSDENIED if the process
-    // doesn't run as root.
+    // Errors:
+    // - OS_STS_FILENOTFOUND: there was nothing to delete, except possibly files of SANE.
+    // - OS_STS_INCOMPLETE: a step has failed.
+    // - OS_STS_BUSY: programs were using the driver when UpdateDriverInfo was called. Nothing is
+    //   deleted.
+    // - OS_STS_ACCESSDENIED: this process doesn't run as root. Nothing is deleted.
     EOSSTS DeleteDriver(OsInstallDriverItem* a_driver, bool a_isDryRun,
                         const char* const** a_steps = nullptr);
-    // Deletes all flatbed drivers, unless a sheet-fed driver is still installed.
+    // Deletes all flatbed drivers, unless another driver is still installed.
     EOSSTS DeleteFlatbeds(bool a_isDryRun);
     // Deletes the folders of the configured brand, unless a driver is still installed.
     EOSSTS DeleteBrand(bool a_isDryRun);

@@ -216,8 +216,8 @@ EOSSTS DeleteProgramGroups(OsDriverDeletion& a_deletion, const OsInstallDriverIt
     return outcome.GetStatus();
 }
 
-// Returns true if this process runs as root. PROCESSOR_ARCHITEW6432 is set for 32-bit programs on
-// 64-bit Windows, which can't access all folders.
+// Returns true if this process runs as root. Exception: returns false if PROCESSOR_ARCHITEW6432 is
+// set. Windows sets this variable for 32-bit programs that can't access all folders.
 bool CanDeleteDrivers()
 {
     const char* host = std::getenv("PROCESSOR_ARCHITEW6432");
@@ -305,7 +305,7 @@ EOSSTS COsInstallImpl::DeleteDriverAndAccessories(OsDriverDeletion& a_deletion,
     return outcome.GetStatus();
 }
 
-// Deletes the flatbed drivers that belong to a_driver, unless another sheet-fed driver needs them.
+// Deletes the flatbed drivers that belong to a_driver, unless another driver may need them.
 EOSSTS COsInstallImpl::DeleteUnneededFlatbedDrivers(OsDriverDeletion& a_deletion,
                                                     const OsInstallDriverItem& a_driver)
 {

@@ -30,11 +30,11 @@
 // The start of this file explains the terms.
 struct OsRotationTables {
     // The high and the low rotations, in groups with the same first symbol. Each group has an
-    // unused element: at its end for high rotations, and at its start for low rotations.
+    // additional element: at its end for high rotations, and at its start for low rotations.
     //
-    // SortRotationsFromValleys writes a rotation to the next free element of a group even if the
-    // rotation doesn't belong there, and then doesn't advance the index. This is faster than a
-    // branch that the processor can't predict.
+    // SortRotationsFromValleys needs this element, because it writes a rotation to the group before
+    // it checks whether the rotation belongs there. This is faster than a branch that the processor
+    // can't predict.
     std::vector<uint32_t> highs, highBegin, highEnd;
     std::vector<uint32_t> lows, lowBegin, lowEnd;
 
@@ -209,8 +209,8 @@ uint32_t NumberValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
 
 using Levels = std::vector<std::unique_ptr<OsRotationTables>>;
 
-// Sorts the valleys of a text, so that SortRotationsFromValleys can then sort all its rotations.
-// Returns a_levels[a_depth], which contains the result. a_depth is the depth of the recursion.
+// Sorts the valleys of a text (see the start of this file). Returns a_levels[a_depth], which
+// contains the result for SortRotationsFromValleys. a_depth is the depth of the recursion.
 template <class Symbol>
 OsRotationTables& SortValleys(const Text<Symbol>& a_text, Levels& a_levels, size_t a_depth)
 {
@@ -222,8 +222,8 @@ OsRotationTables& SortValleys(const Text<Symbol>& a_text, Levels& a_levels, size
     ComputeGroupBounds(level);
     SortValleysByFirstSymbol(a_text, level);
     const uint32_t count = static_cast<uint32_t>(level.valleys.size());
-    // SortRotationsFromValleys has read level.sorted completely before it first calls the lambda,
-    // which overwrites level.sorted.
+    // The lambda may overwrite level.sorted, because SortRotationsFromValleys has read it
+    // completely before the first call.
     uint32_t row = count;
     SortRotationsFromValleys(a_text, level, [&](uint32_t a_start, uint32_t, bool a_isValley) {
         level.sorted[row] = a_start;
@@ -299,13 +299,12 @@ uint32_t OsBlockTransform::BWTTransform(uint8_t* a_out, const uint8_t* a_block, 
     return primary;
 }
 
-// The rows are the sorted rotations of the original block. For each row, m_nextRows contains the
-// row of the rotation that starts one position later.
+// The rows are the sorted rotations of the original block. The transformed block consists of their
+// last bytes. Their first bytes are the same bytes in sorted order.
 //
-// The transformed block contains the last byte of each row. Sorted, these bytes are the first bytes
-// of the rows. The third 'a' among the last bytes, for example, is the same byte of the original
-// block as the third 'a' among the first bytes. So m_nextRows leads from the row that begins with
-// this byte to the row that ends with it.
+// The third 'a' among the first bytes, for example, is the same byte of the original block as the
+// third 'a' among the last bytes. m_nextRows leads from the row that begins with this byte to the
+// row that ends with it, which is the rotation that starts one position later.
 bool OsBlockTransform::BWTUntransform(uint8_t* a_out, const uint8_t* a_bytes, uint32_t a_length,
                                       uint32_t a_row)
 {

@@ -83,7 +83,7 @@ EOSSTS TreePackager::AddFile(const OsFileProperties& a_file, const std::string& 
     if (status == OS_STS_SUCCESS) {
         status = content.Size64(&size);
     }
-    // In the package format, the total size also includes images that are left out.
+    // The total size in the package also counts images that aren't added to the package.
     m_bytes += size;
     if (status != OS_STS_SUCCESS || OsIsExcludedFromPackage(a_file, m_withImages) ||
         !OsIsValidPathInPackage(a_pathInPackage)) {

@@ -33,9 +33,9 @@ struct OsFilePackageProgress {
 // error.
 using OsFilePackageCallback = EOSSTS (*)(OsFilePackageProgress* a_progress);
 
-// What COsFile::Package does if the package already exists: replace it, or add files to it. The
-// last three values change the path of an added folder. In the examples, the folder is "a", and the
-// first folder in the package is "logs".
+// Whether COsFile::Package replaces an existing package or adds files to it. The last three values
+// also change where an added folder is stored in the package. Their comments show this for a folder
+// "a" if the first folder in the package is "logs".
 enum EOSFILEPACKAGE : uint32_t {
     OS_FILEPACKAGE_NEW = 1,             // replaces the package
     OS_FILEPACKAGE_APPEND = 2,          // adds files to the package
@@ -44,12 +44,14 @@ enum EOSFILEPACKAGE : uint32_t {
     OS_FILEPACKAGE_APPEND_NORMAL = 5,   // adds the folder as "logs_normal/a"
 };
 
-// The argument of the callback of COsFile::CopyDirectory, which describes a file or folder. The
-// callback returns:
-// - OS_STS_SUCCESS to copy a file. For a folder, the callback is then also called for its content,
-//   and the folder is created only if a file in it is copied.
-// - OS_STS_NOTHING to copy a complete folder without further calls.
-// - OS_STS_CANCELLED to skip the file or folder.
+// Describes a file or folder to the callback of COsFile::CopyDirectory.
+//
+// For a file, the callback returns OS_STS_SUCCESS to copy the file, or OS_STS_CANCELLED to skip it.
+// For a folder, it returns:
+// - OS_STS_SUCCESS to be called for each file and subfolder in the folder. The folder is created
+//   only if a file in it is copied.
+// - OS_STS_NOTHING to copy the folder with its whole content.
+// - OS_STS_CANCELLED to skip the folder.
 struct OsFileCopyDirectoryInfo {
     uint32_t size = sizeof(OsFileCopyDirectoryInfo); // size of this structure
     const OsFileInfo* info = nullptr;                // null for a folder

@@ -36,8 +36,10 @@ bool BeginsWithText(COsFile& a_file)
 }
 
 // Returns OS_FILECOMPRESSION_TEXT for text files of up to 128 MiB, and OS_FILECOMPRESSION_RUNS for
-// other files. Log files whose path contains "trace_" or "dsp" can be binary. For these files, only
-// the content decides.
+// other files. Text files are recognized by their extension.
+//
+// Exception: log files whose path contains "trace_" or "dsp" can be binary. For these files, the
+// result depends on how their content begins, and not on their size.
 EOSFILECOMPRESSION ChooseCompressionMethod(COsFile& a_file, uint64_t a_fileSize)
 {
     constexpr std::string_view texts[] = {".hst", ".idp",     ".inf", ".ini", ".list",

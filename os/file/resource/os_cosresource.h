@@ -28,8 +28,9 @@ public:
     COsResource();
     ~COsResource();
 
-    // Opens the resource a_name, which isn't case-sensitive. Returns OS_STS_NOTAVAILABLE if the
-    // file has no such resource. Fails if this object already has an open resource.
+    // Opens the resource with the name a_name. Upper and lower case are treated alike. Returns
+    // OS_STS_NOTAVAILABLE if the file has no such resource. Fails if this object already has an
+    // open resource.
     EOSSTS Open(const char* a_file, const char* a_name,
                 EOSRESOURCETYPE a_type = OS_RESOURCETYPE_TEXT);
     const char* GetPointer() const; // valid until Close; not terminated with a NUL
