@@ -88,7 +88,8 @@ static EDBSTS CopyNumberAndLimits(CDbDatum& a_target, CDbDatum& a_source)
         return DbSetting(&a_target).Set(value);
     }
     auto& target = static_cast<CDbRange&>(a_target);
-    // If nothing changes, use SetCurrent, because it doesn't let other settings react.
+    // If the target already has this value and these limits, other settings needn't react, so call
+    // SetCurrent.
     return target.GetCurrentLong() == value && target.GetLimits() == limits
                ? target.SetCurrent(value, limits.min, limits.max, limits.step)
                : DbSetting(&a_target).SetValueAndLimits(value, limits);
@@ -209,8 +210,9 @@ static bool SupportsValue(const CDbDatum& a_target, int a_value)
            static_cast<const CDbEnum&>(a_target.GetBaseWindowObject()).HasCurrentItem(a_value);
 }
 
-// Copies a value. If the target is on the other side, also copies the list or the limits.
-// Selection lists aren't copied between image types. Returns true if the target has changed.
+// Copies a value to another camera, and returns true if the target has changed. Between the two
+// sides, usually also copies the list or the limits. Selection lists are only copied between the
+// sides.
 static bool CopyValueIfDifferent(CDbDatum& a_target, CDbDatum& a_source)
 {
     if (a_target.GetDataType() == DB_DATATYPE_STRING) {
@@ -324,8 +326,8 @@ static void ReactToCopies(std::vector<CDbDatum*> a_changedSettings,
 static void CopyCameraSettings(std::initializer_list<CameraPair> a_pairs)
 {
     ReactToCopies(CopyAndGetChangedSettings(a_pairs), a_pairs);
-    // After a change of BLANKPAGESIZE, BLANKPAGECONTENT remains disabled. The copied values don't
-    // show this, so copy the access, too.
+    // A change of BLANKPAGESIZE disables BLANKPAGECONTENT. This can't be derived from the copied
+    // values, so copy the access, too.
     for (const auto& [from, to] : a_pairs) {
         const DbSetting source = DbGetSetting(DB_ID_BLANKPAGECONTENT, from, 0);
         const DbSetting target = DbGetSetting(DB_ID_BLANKPAGECONTENT, to, 0);

@@ -18,8 +18,8 @@ static DbSetting FindPartnerSetting(const DbSetting& a_setting, EDBBIN (*a_getPa
     return other == a_setting ? DbSetting() : other;
 }
 
-// Settings aren't linked if the sides can have different values. If only one side is scanned,
-// CAMERAENABLE isn't linked either, nor is BARCODETYPE during commands of the settings window.
+// If only one side is scanned, CAMERAENABLE may differ between the sides. So may BARCODETYPE during
+// commands of the settings window.
 DbSetting CDatabase::GetLinkedSide(const DbSetting& a_setting)
 {
     const OsGuard guard(g_dbLock);

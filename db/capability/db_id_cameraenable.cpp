@@ -59,8 +59,8 @@ static void UseOnlyCamerasOfSide(const EDBBIN (&a_sideCameras)[2])
     }
 }
 
-// If only the rear camera for an image type is on, copies its settings to the front camera. The
-// front's settings are about to replace those of the rear.
+// If only the rear camera for an image type is on, copies its settings to the front camera.
+// Otherwise, they would be lost when the front's settings are copied to the rear.
 static void CopyRearSettingsToFront()
 {
     for (const EDBBIN front : s_front) {
@@ -172,7 +172,8 @@ public:
         CDbRuleBased::FixDefault();
     }
 
-    // All cameras must change together. So the first setting that reacts changes all of them.
+    // This function is called for each camera, but all cameras must change together. So the call
+    // for the first camera changes all of them.
     void ReactToChange(const CDbDatum& a_changed) override
     {
         if (TestDbState(DB_STATE_PROFILE)) {

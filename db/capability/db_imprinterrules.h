@@ -22,8 +22,8 @@ inline constexpr std::initializer_list<DbAccessRule> g_dbPrinting = {
     g_dbPrintsFront, g_dbPrintsRear, g_dbPrintsNothing, g_dbPrintsNoFlatbed, g_dbPrintsTest};
 
 // A counter in a printed or stamped text, or the value to which such a counter is reset. Another
-// setting limits the number of digits. While the text is printed or stamped, FixAccess replaces a
-// number that is too long by 0.
+// setting limits the number of digits. If Validate returns DB_STS_BADVALUE for the current number,
+// FixAccess sets the number to 0.
 class CDbPrintedCounter final : public CDbRuleBased<CDbRange> {
 public:
     explicit CDbPrintedCounter(const DbRules& a_rules) : CDbRuleBased(a_rules)

@@ -26,8 +26,9 @@ class CIMAGEFORMAT final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;
 
-    // Copies the new format of another camera, or of this camera in another window, to windows 1 to
-    // 10 of this camera. Ignores formats that this camera doesn't support.
+    // If the image format changes for any camera, windows 1 to 10 of this camera get the new
+    // format, if this camera supports it. Exception: a change in the base window of this camera
+    // doesn't affect the other windows.
     void ReactToChange(const CDbDatum& a_changed) override
     {
         const int value = a_changed.GetCurrentLongNoCallback();

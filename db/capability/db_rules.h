@@ -16,10 +16,11 @@
 #include "db/values/db_cdbtable.h"
 #include "db/values/db_values.h"
 
-// The types of a setting. DbBase<id>::Type is its base class, such as CDbEnum. g_dbIdOf<T> is the
-// setting whose values have the type T, such as DB_ID_PAPERSOURCE for EDBID_PAPERSOURCE.
+// DbBase<id>::Type is the base class for the rules of a setting: CDbEnum, CDbRange or CDbString.
 template <EDBID>
 struct DbBase;
+// g_dbIdOf<T> is the setting whose values have the type T. For EDBID_PAPERSOURCE, this is
+// DB_ID_PAPERSOURCE.
 template <class Value>
 inline constexpr EDBID g_dbIdOf = DB_ID_UNDEFINED;
 #define DB_CAPABILITY(a_scope, a_base, a_name)                                                     \
@@ -121,8 +122,8 @@ inline constexpr DbCondition g_dbIsFramed =
 inline constexpr DbCondition g_dbIsEdgeFilled =
     Is(DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATIC, DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATICWITHTEAR);
 
-// Returns true if settings are reacting to a change of the cropping mode for the camera of
-// a_cameraSetting. A change to or from the mode for long paper counts for all cameras.
+// Returns true if the calling rule runs because the cropping mode of a_cameraSetting's camera has
+// changed. A change to or from the mode for long paper counts as a change for all cameras.
 bool DbIsReactingToCroppingMode(const CDbDatum& a_cameraSetting);
 inline constexpr DbCondition g_dbIsReactingToCroppingMode = If(DbIsReactingToCroppingMode);
 
@@ -177,8 +178,9 @@ struct DbRules {
     // least one key in `alternativeKeys`. An empty list of keys is ignored.
     std::initializer_list<const char*> requiredKeys = {};
     std::initializer_list<const char*> alternativeKeys = {};
-    // If no value remains in the list, the model doesn't support the setting. If fewer than
-    // `minCount` values remain, the access becomes `accessBelowMinCount`.
+    // How the list of values is adapted to the model. If no value remains, the model doesn't
+    // support the setting. If fewer than `minCount` values remain, the access becomes
+    // `accessBelowMinCount`.
     DbListSource list = DbListSource::ALL;
     const char* key = nullptr; // name of a NUMERICAL list in Config(); by default, the keyword
     int minCount = 1;
@@ -189,16 +191,17 @@ struct DbRules {
     bool isDefaultMin = false;     // the default value is always the minimum
     bool isLimitedBySheet = false; // the maximum is at most the length of the sheet
     bool isOptional = false; // if the model has no such list or limits, the built-in ones remain
-    // If true, the model and the front end can exclude values from the list (see
-    // CDbEnum::FixDefault). Only machine settings whose row contains keys, a `list` or `access`
-    // need this.
+    // Lets the model and the front end exclude values from the list (see CDbEnum::FixDefault).
+    // Camera settings always allow this, and so do machine settings whose row has no keys, `list`
+    // or `access`.
     bool hasExcludableValues = false;
 
     // Either these rules or the function `access` determine the access of the setting.
     std::initializer_list<DbAccessRule> accessRules = {};
     void (*access)(CDbDatum& a_datum) = nullptr;
-    // Further settings to whose changes this setting reacts, for any camera. Usually, these are the
-    // settings that `access`, a condition created with If, or the class of this setting checks.
+    // Settings to whose changes this setting reacts, in addition to those in `accessRules` and
+    // DbValueRule::change. A change for any camera counts. List the settings here that only a
+    // function checks, such as `access`.
     std::initializer_list<EDBID> triggers = {};
 
     // Values that this setting gets when certain settings change.

@@ -8,8 +8,8 @@
 // both sides are scanned and must have the same settings, the rear cameras get the selection of the
 // front cameras.
 //
-// In the row of such a setting, `triggers` must contain the setting itself, and INPUTDOCUMENT or
-// SIDESDIFFERENT.
+// In the row of such a setting, `triggers` must contain the setting itself. Also add INPUTDOCUMENT,
+// SIDESDIFFERENT or both: the rear cameras get the selection when one of these settings changes.
 class CDbSelection : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;

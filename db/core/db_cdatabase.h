@@ -46,8 +46,8 @@ public:
     // CDbSorter. See CDbConfig::ProcessReportInquiry.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
 
-    // The writers of the reply to a task, and of tasks for the devices. Each thread has its own
-    // texts.
+    // The objects that write the reply to a task (GetXmlTask) and the tasks for the devices
+    // (GetDbMakeXml). Each object has a separate text for each thread.
     COsXmlTask* GetXmlTask() { return m_reply.get(); }
     COsXmlTask* GetDbMakeXml() { return m_setup.get(); }
     // The two numbers in the current reply. The task ID is the number of the reply itself. The
@@ -148,8 +148,8 @@ public:
 
     // Defined in db_cdatabasenotify.cpp.
 
-    // Enumerate the settings that have the mark a_change, in the order of CDbNotify::GetFirst. The
-    // result is empty after the last one.
+    // Enumerate the settings that CDbNotify has marked with a_change, such as DB_NOTIFY_VALUE for a
+    // new value. After the last setting, the result is empty.
     DbSetting NotifyGetFirst(EDBNOTIFY a_change);
     DbSetting NotifyGetNext(EDBNOTIFY a_change, const DbSetting& a_setting);
     void NotifySet(unsigned a_changes, CDbDatum* a_setting);
@@ -221,10 +221,11 @@ public:
     std::vector<DbEcdo>& DeviceGetEcdoHeader() { return m_ecdo; }
     std::vector<DbEcdo>& DeviceGetEcdoCustomHeader() { return m_ecdoCustom; }
     // Shows a_setting if the current device (GetFirmware) supports the meter or calibration
-    // a_keyword, and hides it otherwise. The supported ones are in the list a_listName in Config().
+    // a_keyword, and hides it otherwise. The list a_listName in Config() contains what the device
+    // supports.
     //
-    // If Config() has no key a_key for the device, the device is assumed to support a_keyword,
-    // unless it is a flatbed and a_isFeederOnly is true.
+    // If Config() has no key a_key for the device, the device hasn't reported this list. a_setting
+    // is then shown. Exception: if a_isFeederOnly is true, a_setting is hidden for a flatbed.
     void SetAccessMetersAndCals(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly,
                                 const char* a_key, const char* a_listName);
     // Like SetAccessMetersAndCals, but always uses the list of meters.
@@ -256,8 +257,9 @@ public:
     EDBSTS MakeXmlBarCodeSubCommand(COsXmlTask* a_task, const char* a_sideKeyword);
     EDBSTS MakeXmlImageRotateOrthogonalCharSetSubCommand(COsXmlTask* a_task,
                                                          const char* a_sideKeyword);
-    // Returns true if this camera can deliver images in this window. The camera may be off if the
-    // scanner can switch to it. a_pixelType then receives the image format, such as "rgb_24".
+    // Returns true if a scan can deliver images of this camera in this window. A camera that is off
+    // also counts if the scanner can switch to it during the scan. If the result is true,
+    // a_pixelType receives the image format, such as "rgb_24".
     bool GetNeedSendWindowAdd(EDBBIN a_bin, EDBID_WINDOW a_window, const char** a_pixelType);
     // Returns the value of the element <patchtogglestate> for a camera: "off", "on" or "alwayson".
     const char* GetPatchToggleState(EDBBIN a_bin);
@@ -350,7 +352,8 @@ public:
     // edges, to DB_ACCESS_UNDEFINED. Returns the access of a_setting.
     EDBACCESS FixAccessEdgeFill(CDbDatum* a_setting);
     // Returns how many images a scan of a_sheetCount sheets delivers, or 0 if the scanner counts
-    // the sheets itself. If the images of a single sheet are merged, the result is 1.
+    // the sheets itself. If a_sheetCount is 1 and the images of a sheet are merged (the setting
+    // IMAGEMERGE), returns 1.
     int GetOutputImageCountGivenPageCount(int a_sheetCount);
 
     // Defined in cameras/db_cdatabasecopy.cpp.
@@ -377,8 +380,8 @@ public:
                                       int a_id);
     // Returns the usual paper size in the user's country.
     int GetDefaultSupportedSizes();
-    // Removes the paper sizes from the default list of a_sizes that are larger than the model's
-    // largest sheet.
+    // Removes paper sizes that are larger than the model's largest sheet from the default list of
+    // a_sizes.
     void EnumSizeConstrainDefaultList(CDbDatum* a_sizes);
     // Returns the paper size that all frames have, or "none" if they differ or have no paper size.
     int ConvertSupportedSizesFromCurrentFrame();

@@ -9,9 +9,9 @@
 // The rules for image addresses, which the settings for indexing, batches and patch sheets call.
 // The database has an object of this class only if the model can index documents.
 //
-// An image address, such as A.1.12, has up to four fields. Each field has a template, which
-// contains F for each character of fixed text, or the digit 1, 2 or 3 for each digit of the counter
-// of this level.
+// An image address, such as A.1.12, has up to four fields. A field contains fixed text or the
+// counter of a level. Each field has a template, which defines its content and length: "FFF" stands
+// for three characters of text, and "22" for two digits of the counter of level 2.
 class CDbIa {
 public:
     // The rules of the setting a_setting. See the functions of CDbDatum with the same names.

@@ -71,9 +71,9 @@ public:
     const char* EnumGetNext(std::string_view a_listName, std::string_view a_previous,
                             EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
 
-    // Returns true if the model or the front end may exclude values of a setting (see
-    // CDbEnum::FixDefault). a_settingKeyword is its keyword in commands. This fast check also finds
-    // excluded values of other settings whose keyword begins with a_settingKeyword.
+    // Returns false if neither the model nor the front end excludes values of a setting (see
+    // CDbEnum::FixDefault). a_settingKeyword is the setting's keyword in commands. The result can
+    // also be true because of another setting whose keyword begins with a_settingKeyword.
     bool MightExcludeValuesOf(std::string_view a_settingKeyword) const;
 
     // Return or set a limit of a range. a_rangeName is the name of the range. If a limit isn't set,

@@ -28,8 +28,10 @@ static unsigned ParseColumn(std::string_view a_languageInfo)
     return static_cast<unsigned>(std::max(column, 1UL));
 }
 
-// Returns the column of the texts in the user's language or a similar one, or 0 if there is none.
-// The resource begins with the column of each language: <en_usa>bytes=SIZE,COLUMN</en_usa>.
+// Each text in the resource has one element for each language, always in the same order. Returns
+// the position of the user's language or a similar one in this order, or 0 if there is none.
+//
+// The resource begins with these positions (COLUMN): <en_usa>bytes=SIZE,COLUMN</en_usa>.
 static unsigned FindLanguageColumn(DbXmlElementReader& a_reader)
 {
     std::map<std::string_view, std::string_view> places;

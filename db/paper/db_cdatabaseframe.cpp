@@ -156,8 +156,9 @@ void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
 
 // ---- Limits of frames
 
-// While a profile is being loaded, PHYSICALHEIGHTADJUST may still have its old value. When settings
-// react to its change, it certainly has the new one.
+// While a profile is being loaded, PHYSICALHEIGHTADJUST may still have its old value, so the
+// model's maximum is used. Exception: when settings react to PHYSICALHEIGHTADJUST, it already has
+// the new value.
 int DbGetMaxSheetLength()
 {
     const OsGuard guard(g_dbLock);
@@ -263,7 +264,7 @@ int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
         return 0;
     }
     const OsGuard guard(g_dbLock);
-    // a_frame belongs to the base window, whose rules write the frames of all windows.
+    // a_frame is an object of the base window, even while another window is written.
     const int window = DbGetScanSetupWindow();
     const auto find = [&](EDBID a_id) {
         CDbDatum* const datum = CDbDatum::DbDatumFind(window, a_id, a_frame->GetBin());

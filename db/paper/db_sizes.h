@@ -21,8 +21,8 @@ inline constexpr DbSourcePair g_dbSourcePairs[] = {
     {DB_ID_PAPERSOURCE_ENUM_ELEVATOR500, DB_ID_PAPERSOURCE_ENUM_ELEVATOR500FLATBED},
     {DB_ID_PAPERSOURCE_ENUM_ELEVATOR750, DB_ID_PAPERSOURCE_ENUM_ELEVATOR750FLATBED},
 };
-// Returns the feeder in a paper source that also contains the flatbed. Returns all other paper
-// sources unchanged.
+// If a_paperSource combines the feeder with the flatbed, returns the paper source for the feeder
+// alone. Otherwise, returns a_paperSource.
 constexpr int DbGetFeederOfPaperSource(int a_paperSource)
 {
     for (const auto& [feeder, withFlatbed] : g_dbSourcePairs) {
@@ -45,10 +45,9 @@ void DbAdaptPaperSizesToModel(CDbEnum& a_sizes);
 // maximum if a profile may still change this setting.
 int DbGetMaxSheetLength();
 
-// Returns the value of a_frameSetting, reduced if necessary so that the frame fits on a sheet of
-// this length. a_frameSetting is the height or the vertical offset of the frame.
-//
-// The height is only reduced if the frame is longer than the sheet.
+// Returns the value of a_frameSetting for a sheet of this length. a_frameSetting is the height or
+// the vertical offset of a frame. The height is reduced if the frame is longer than the sheet, and
+// the offset if the frame extends below the sheet.
 int DbClampFrameValueToSheet(const CDbDatum& a_frameSetting, int a_sheetLength);
 
 // Moves frames with a paper size after a change of the paper source. Paper lies in the middle of a

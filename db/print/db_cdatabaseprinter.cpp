@@ -80,9 +80,9 @@ static std::string RemoveCodes(std::string a_codes, std::string_view a_removed)
     return PadCodes(a_codes, length);
 }
 
-// Replaces a_replacedCode with s_bothIndexes, at all positions or only at the first one. Removes
-// codes that print nothing, so that the length remains the same. If this isn't possible, returns
-// only s_bothIndexes.
+// Replaces a_replacedCode with s_bothIndexes, at all positions or only at the first one. To keep
+// the length, removes codes that print nothing. If there are too few of them, or if a_replacedCode
+// is missing, returns only s_bothIndexes.
 static std::string ReplaceCodeByBothIndexes(const std::string& a_codes, char a_replacedCode,
                                             bool a_isFirstOnly)
 {

@@ -248,7 +248,8 @@ EDBSTS CDbStamps::StampGraphicAdd(const char* a_xml)
         OS_LOG_ERROR("Error - Cannot add StampGraphic. Provided file does not exist...");
         return DB_STS_FAILED;
     }
-    // The list of graphics wouldn't contain this file.
+    // Users could never select this file, because the list of graphics only contains supported
+    // formats.
     if (!HasSupportedFileFormat(source.filename())) {
         OS_LOG_ERROR("Unrecognized image file type...%s", source.c_str());
         return DB_STS_FAILED;

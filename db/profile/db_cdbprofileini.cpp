@@ -11,7 +11,8 @@
 #include "os/document/os_cosxmltask.h"
 #include "os/file/ini/os_initext.h"
 
-// XML files begin with a tag, which may follow a byte-order mark.
+// XML profiles begin with a tag, which may follow a byte-order mark. All other files count as INI
+// files.
 bool DbIsIniProfile(std::string_view a_content)
 {
     return a_content.substr(0, 4).find('<') == a_content.npos;
@@ -127,7 +128,8 @@ enum class SettingScope { MACHINE, CAMERAS, COLOR, BITONAL };
 enum class SettingForm { VALUE, TEXT, ALWAYS, FORMATS, BLANK_SIZES, FRAMES, CAMERA_ORDER };
 
 struct SettingConversion {
-    // The section in the INI file. Null if there is none, and the value is always the same.
+    // The section in the INI file. Null if INI files don't contain the setting: it then gets a
+    // fixed value.
     const char* section;
     SettingScope scope;
     std::string (*convert)(const std::string& a_text);

@@ -15,7 +15,7 @@ class COsXmlTask;
 class OsXmlDocument;
 struct OsXmlAtom;
 
-// Restrictions for users that an installation can configure. The values are bits.
+// Restrictions for users, as bits. Administrators can turn them on in the driver's configuration.
 enum EDBPROFILECONFIG : int {
     DB_PROFILECONFIG_HIDEDEFAULT = 1, // hides the built-in profile
     DB_PROFILECONFIG_READONLY = 8,    // profiles can't be saved, renamed, deleted or imported
@@ -72,9 +72,9 @@ struct CDbProfileItem {
     // Returns the name to show to the user: the name in the user's language, or else in English. If
     // there is neither, returns `name`.
     const std::string& GetLocaleText() const;
-    // Renames the profile to a_name and removes its translations. Exception: if a_original, which
-    // may be null, already shows this name to the user, copies all names of a_original, so that the
-    // name remains translated.
+    // Renames the profile to a_name and removes its translations. If the user already sees
+    // a_original under this name (GetLocaleText), copies the name and the translations of
+    // a_original instead. a_original may be null.
     void SetName(const std::string& a_name, const CDbProfileItem* a_original);
     // Corrects the translations of the name after a user's copy of a_original was read from a file.
     // Removes them if the user has renamed the copy. If the copy has none, it gets those of

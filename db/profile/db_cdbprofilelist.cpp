@@ -236,8 +236,8 @@ EDBSTS CDbProfileList::Select(CDbProfileItem& a_profile)
     return DB_STS_SUCCESS;
 }
 
-// Call this function after changes of the list or the settings, so that the settings match a
-// profile again.
+// Selects the built-in profile if a_profile can't be read, so that the settings match a profile in
+// any case.
 EDBSTS CDbProfileList::SelectProfileOrBuiltIn(CDbProfileItem& a_profile)
 {
     const EDBSTS status = Select(a_profile);
@@ -248,8 +248,8 @@ EDBSTS CDbProfileList::SelectProfileOrBuiltIn(CDbProfileItem& a_profile)
     return status;
 }
 
-// Returns true if DB_ID_IMAGESDIFFERENT depends on a_changed. Files don't contain
-// DB_ID_IMAGESDIFFERENT, so its value must then be determined again.
+// Returns true if the value of DB_ID_IMAGESDIFFERENT depends on a_changed. The caller must then
+// determine this value again, because profiles don't contain it.
 static bool AffectsImagesDifferent(const CDbDatum* a_changed)
 {
     const std::vector<CDbDatum*>& reacting = g_dbSettingTable.GetReactingSettings(*a_changed).all;

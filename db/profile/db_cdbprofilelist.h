@@ -44,8 +44,9 @@ public:
     // Applies the values in a file that ReportDataFile has created. The current profile remains the
     // same. a_groupName is the name of the DbProfileGroup that the file contains.
     EDBSTS SetCurrent(const char* a_groupName, const char* a_path, int a_fileBytes);
-    // If a_toBuiltIn is true, resets the settings with DbResetToBuiltInValues and runs the rules.
-    // The current profile remains the same. Otherwise, applies the current profile again.
+    // If a_toBuiltIn is false, applies the current profile again. If a_toBuiltIn is true, resets
+    // the settings with DbResetToBuiltInValues and runs the rules. The current profile remains the
+    // same.
     EDBSTS Reset(bool a_toBuiltIn);
     // Remember stores the name of the current profile and the sorting rules. Restore applies them
     // again.
@@ -56,9 +57,8 @@ public:
     // of its picture, or empty. If a_name is null or empty, saves the settings in the current
     // profile and ignores a_graphicPath.
     //
-    // If a_name is the name of the current profile, changes are only saved if this is an installed
-    // profile that the user hasn't changed before. Otherwise, the function fails if there are
-    // changes.
+    // If a_name is the name of the current profile, the function fails if there are changes.
+    // Exception: it saves changes to an installed profile that the user hasn't changed before.
     EDBSTS Create(const char* a_name, const char* a_graphicPath);
     // Changes the name and the picture of the current profile. An argument that is null or empty
     // changes nothing.

@@ -51,6 +51,8 @@ static bool CheckGraphicExists(const std::string& a_graphicPath)
 // Returns true if another profile uses a_name already, as its name or as the name that the user
 // sees. Ignores profiles that the user has deleted, but not hidden installed ones, because these
 // can be restored.
+//
+// If a_ignoresSameId is true, also ignores profiles with the id of the current profile.
 bool CDbProfileList::IsNameUsedByOtherProfile(const std::string& a_name, bool a_ignoresSameId) const
 {
     const auto isIt = [&](const CDbProfileItem& a_profile) {

@@ -121,9 +121,9 @@ EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_packag
 
 // ---- Import
 
-// Finds the list of the packed files, which is at the end of the package and begins with s_start.
-// The files may contain the same tag, so the search tries several positions. `rest` limits how long
-// this can take.
+// Finds the list of the packed files, which is at the end of the package and begins with
+// <packagelist>. The packed files may also contain this tag, so the function can need several
+// attempts. It gives up if they take too long.
 static bool FindFileList(std::string_view a_packageContent, OsXmlDocument* a_list)
 {
     static constexpr std::string_view s_start = "<packagelist>";

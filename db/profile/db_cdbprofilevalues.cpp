@@ -42,7 +42,7 @@ void DbApplyProfileValue(CDbDatum& a_setting, int a_value)
 }
 
 // Returns a_value if the setting offers it now. Otherwise, returns the nearest limit of a range,
-// and no value for an enumeration. Lists and limits are those of the base window.
+// and no value for an enumeration.
 static std::optional<int> FindNearestSupportedValue(CDbDatum& a_setting, int a_value)
 {
     if (a_setting.GetContainerType() == DB_CONTAINERTYPE_ENUM) {
@@ -288,8 +288,8 @@ private:
     }
 
     // Selects the default response to feeder timeouts, because the scanner doesn't support the one
-    // in the profile. If an installed profile has its own settings for the feeder, the shared ones
-    // replace them.
+    // in the profile. An installed profile then also uses the feeder settings that all profiles
+    // share, and not its own.
     void ResetTimeoutResponse() const
     {
         const DbSetting response = DbGetSetting(DB_ID_TRANSPORTTIMEOUTRESPONSE);
@@ -303,8 +303,8 @@ private:
         }
     }
 
-    // If all cameras are off because the scanner doesn't have the rear cameras in the file, turns
-    // on the front cameras instead. Otherwise, no scan could start.
+    // If the file only turns on rear cameras that the scanner doesn't have, turns on the front
+    // cameras instead. Otherwise, no scan could start.
     void ReplaceMissingRearCameras()
     {
         if (DbFindCameraThatIsOn(DB_BIN_COLOR_FRONT) >= 0) {

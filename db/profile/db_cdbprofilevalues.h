@@ -24,16 +24,17 @@ struct DbAppliedValues {
 DbAppliedValues DbApplyProfileValues(const CDbProfileDocument& a_document,
                                      const CDbProfileItem& a_profile,
                                      const DbProfileFolders& a_folders);
-// Runs the rules after DbApplyProfileValues. Then restores the numbers in a_applied that the rules
-// have changed, as far as the settings support them. If a_isPartialProfile is true, settings only
-// react to those in a_applied.changed.
+// Runs the rules after DbApplyProfileValues. Then gives the settings in a_applied.numbers their
+// values from the profile back, as far as they still support them. If a_isPartialProfile is true,
+// settings only react to changes of the settings in a_applied.changed.
 void DbRunRulesForProfileValues(const DbAppliedValues& a_applied, bool a_isPartialProfile);
 
 // Converts the text of a value in a profile to a number. The text is the keyword of an enumeration,
 // or a decimal number for a range. Returns no value if the keyword is unknown or the text is empty.
 std::optional<int> DbParseProfileValue(const CDbDatum& a_setting, std::string_view a_text);
-// Stores a_value, or the nearest limit of a range, as the current value and as the profile's value.
-// Returns false if an enumeration doesn't offer the value.
+// Stores a_value as the current value and as the profile's value. If a_value is outside the limits
+// of a range, stores the nearest limit instead. Returns false if an enumeration doesn't offer
+// a_value.
 bool DbApplyProfileValueIfSupported(CDbDatum& a_setting, int a_value);
 // Like DbApplyProfileValueIfSupported, but stores any value without checking it.
 void DbApplyProfileValue(CDbDatum& a_setting, int a_value);

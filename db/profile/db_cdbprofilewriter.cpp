@@ -164,8 +164,9 @@ private:
         }
     }
 
-    // Starts the element of a setting, unless it is open already. The values of a setting for all
-    // cameras are in one element. If a_lookup is null, only ends the last element.
+    // Ends the open element, and starts the element of a setting. Does nothing if this element is
+    // already open, because it contains the values for all cameras. If a_lookup is null, only ends
+    // the open element.
     void Open(const CDbDatum& a_setting) { Open(a_setting.GetLookupRecord()); }
     void Open(const DbLookup2* a_lookup)
     {

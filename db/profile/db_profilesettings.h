@@ -34,8 +34,9 @@ inline bool DbIsInAnyGroup(const CDbDatum& a_setting, unsigned a_groups)
            a_setting.GetLookupRecord()->IsInAnyGroup(a_groups);
 }
 
-// Returns true if merging and splitting images are both selected. Only one of them is then enabled.
-// A profile's file must contain this one first, so that it stays enabled.
+// Returns true if merging and splitting images are both selected. They disable each other, so only
+// one of the two settings is enabled. A profile's file must contain the enabled one first, because
+// loading the profile enables the first one.
 bool DbAreImageMergeAndSplitSelected();
 
 // While an object of this class exists, settings accept new values even if they are read-only or

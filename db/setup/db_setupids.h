@@ -5,7 +5,7 @@
 
 #include "db/model/db_types.h"
 
-// Settings of the scanner, for the command <setconfig>.
+// Settings of the scanner, which are sent in the command <setconfig>.
 inline constexpr EDBID g_dbConfigIds[] = {
     DB_ID_TIMEDATE,
     DB_ID_TIMEDATEUTC,
@@ -147,7 +147,7 @@ inline constexpr EDBID g_dbConfigIds[] = {
     DB_ID_SNAPTOSIZE,
 };
 
-// Settings of stamps, for the command <stampconfig>.
+// Settings of stamps, which are sent in the command <stampconfig>.
 inline constexpr EDBID g_dbStampIds[] = {
     DB_ID_STAMPTEXT,
     DB_ID_STAMPTEXTSIZE,
@@ -181,13 +181,13 @@ inline constexpr EDBID g_dbStampIds[] = {
     DB_ID_STAMPCOUNT,
 };
 
-// Settings of a side, for the command <createcamera>.
+// Settings of a side, which are sent in the command <createcamera>.
 inline constexpr EDBID g_dbCameraIds[] = {
     DB_ID_BACKGROUND,       DB_ID_AUTOCOLORAMOUNT, DB_ID_AUTOCOLORTHRESHOLD,
     DB_ID_AUTOCOLORCONTENT, DB_ID_BARCODEENABLE,   DB_ID_AUTOCOLORIGNOREBACKGROUND,
 };
 
-// Settings of an image, for the command <windowadd>.
+// Settings of an image, which are sent in the command <windowadd>.
 inline constexpr EDBID g_dbWindowIds[] = {
     DB_ID_ADDBORDER,
     DB_ID_BACKGROUNDADJUSTAGGRESSIVENESS,
@@ -243,7 +243,8 @@ inline constexpr EDBID g_dbWindowIds[] = {
     DB_ID_BARCODEENHANCEMENT,
 };
 
-// Settings that are sent in other ways: in elements with a special format, or in separate tasks.
+// Settings that aren't sent as simple elements of the commands above, but in elements with a
+// special format or in separate tasks.
 inline constexpr EDBID g_dbOtherIds[] = {
     DB_ID_BARCODECOUNT,
     DB_ID_BARCODESEARCHAREA,

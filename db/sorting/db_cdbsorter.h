@@ -30,7 +30,7 @@ inline constexpr EDB_SORTER_FEATURE g_dbSorterFeatures[] = {
     DB_SORTER_FEATURE_SIZE,
 };
 
-// The texts that CDbSorter has for each feature.
+// The XML texts that CDbSorter::Get can return for each feature.
 enum EDB_SORTER_DATATYPE : int {
     DB_SORTER_DATATYPE_INQUIRY = 1, // what the scanner supports
     DB_SORTER_DATATYPE_DEFAULT = 2, // the rules before any change
@@ -50,8 +50,7 @@ inline constexpr size_t g_dbSorterMaxBytes = 0x60000; // the longest text of all
 struct DbSorterReply {
     bool isSuccessful = false; // the command has been executed
     bool isBadValue = false;   // a value was invalid and hasn't been set
-    // A keyword that specifies how the user interface must merge the rules with those that it
-    // shows.
+    // A keyword that tells the user interface how to merge `rules` with the rules that it shows.
     const char* kind = "undefined";
     std::string rules = {}; // the rules to show, as XML
 };
@@ -67,9 +66,9 @@ public:
     // Sets the scanner's inquiry, the current rules or the rules of the profile, depending on
     // a_type. The inquiry determines which features the scanner supports.
     //
-    // If the new current rules of a feature contain an invalid value, its old rules remain, and the
-    // function returns OS_STS_FAILED. However, numbers are moved into the scanner's limits.
-    // Inquiries and the rules of profiles aren't checked.
+    // Only the values in current rules are checked. If a rule of a feature contains an invalid
+    // value, the feature keeps its old rules, and the function returns OS_STS_FAILED. Numbers
+    // outside the scanner's limits aren't errors: they are set to the nearest limit.
     EOSSTS Set(int a_barcodeOrAll, EDB_SORTER_DATATYPE a_type, const char* a_xml);
     // Reads which values and limits the scanner supports. First pass the scanner's inquiry to Set
     // and to the model's configuration (CDbConfig).
@@ -77,7 +76,7 @@ public:
 
     // Resets the current rules to the defaults, and forgets the rules of the profile.
     void Clear(int a_barcodeOrAll);
-    // Marks the current rules as those of the profile.
+    // Stores the current rules as those of the profile. IsProfileModified then returns false.
     void SaveProfile();
     // Returns true if the current rules differ from those of the profile.
     bool IsProfileModified() const;

@@ -58,8 +58,8 @@ bool ExecuteForFeature(const Task& a_task, const OsXmlAtom& a_element, DbSortFea
                     a_task.isCancelled);
     const bool isSet = a_task.command.run == &DbSortEdit::Set;
     if (!(edit.*a_task.command.run)()) {
-        // Invalid rules of one feature don't prevent setting the others. An empty element ends the
-        // command.
+        // After invalid rules, only <sortmgrset> continues with the next feature, unless the
+        // element of this one is empty.
         return isSet && !a_task.document.Data(a_element).empty();
     }
     DbSortUpdateAccessAndLimits(edit.rules, a_task.supportedValues);

@@ -17,9 +17,8 @@ struct DbSortSetting;
 class CDbSortChoices {
 public:
     explicit CDbSortChoices(CDatabase& a_database) : m_database(a_database) {}
-    // Reads the values and limits from the model's configuration. Call this when the configuration
-    // contains the scanner's inquiry. Before this call, the sorter's values and limits aren't
-    // available.
+    // Reads the values and limits for sorting from the model's configuration. Call this function
+    // after the scanner's inquiry was added to the configuration.
     EOSSTS Load();
 
     // Returns the scanner's inquiry for a feature, such as "sortpatch". Returns an empty string if
@@ -39,8 +38,8 @@ public:
     std::string GetLabel(const DbSortSetting& a_setting, const std::string& a_keyword) const;
 
 private:
-    // Returns the configuration that contains the supported values of a_setting: that of the model
-    // for values of the feeder, otherwise m_sorterConfig, which is null before Load.
+    // Returns the configuration that contains the supported values of a_setting. Before Load,
+    // returns null, except for settings with DbSortSetting::isOfFeeder.
     const CDbConfig* FindConfig(const DbSortSetting& a_setting) const;
 
     CDatabase& m_database;

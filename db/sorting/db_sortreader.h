@@ -14,8 +14,8 @@ enum class DbSortReadResult {
     FAILED,         // the text has an error; the rules are incomplete and must be dropped
 };
 
-// How the rules in a text are applied. For RESTORE and REPLACE, pass a new DbSortRule, to which all
-// rules in the text are added.
+// How DbSortReader::Read applies the rules in a text. For RESTORE and REPLACE, pass a new
+// DbSortRule to Read, because all rules in the text are added to it.
 enum class DbSortReadMode {
     RESTORE, // the rules were saved; numbers are moved into the scanner's limits
     REPLACE, // a front end has set the rules

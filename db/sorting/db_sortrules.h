@@ -108,7 +108,8 @@ struct DbSortContext {
                                 std::string_view a_value) const;
 };
 
-// Describes a kind of rule, such as a group of barcode rules.
+// Describes the DbSortRule objects of one kind. For example, single barcode rules are one kind, and
+// groups of barcode rules are another.
 struct DbSortRuleKind {
     std::string_view element;
     std::span<const DbSortSetting> settings;
@@ -117,11 +118,12 @@ struct DbSortRuleKind {
     void (*update)(DbSortRule& a_rule, const DbSortContext& a_context);
 
     const DbSortRuleKind* childKind = nullptr; // the kind of the rules in its list; null: no list
-    // The name under which the scanner reports how many rules of this kind a list may contain.
+    // The name under which the scanner reports how many rules of this kind a group or a feature may
+    // contain.
     std::string_view maxCountKey = {};
-    // If true, the user interface disables the commands for moving a rule when they aren't
-    // available. If false, it hides them, and also disables the list of these rules while the list
-    // is empty.
+    // How the user interface shows commands for moving a rule that aren't available: disabled
+    // (true) or hidden (false). If false, it also disables the list of rules while the list is
+    // empty.
     bool showsDisabled = false;
     bool isMovable = false; // the user can change the order of the rules
     // Called when a rule in a_rules has been added or changed.
@@ -140,8 +142,8 @@ void DbSortUpdateAccessAndLimits(DbSortRule& a_rules, const CDbSortChoices& a_su
 void DbSortUpdateAccessAndLimits(DbSortRule& a_rule, const DbSortContext& a_context);
 // Moves all numbers of a rule into their limits.
 void DbSortClampNumbers(DbSortRule& a_rule);
-// If another rule has the same value for a setting that must be different in each rule, sets the
-// setting to the first unused value.
+// Some settings should have a different value in each rule (DbSortSetting::isUnique). If another
+// rule already has the value in a_rule, a_rule gets the first unused value, if there is one.
 void DbSortMakeValuesUnique(DbSortRule& a_rule, const DbSortContext& a_context);
 // Hides the count and the destination of the following sheets if they have no effect with the
 // selected mode (see g_dbSortFollowingModes). The last three arguments are the indexes of these

@@ -48,6 +48,7 @@ static constexpr int s_windowBins = g_dbWindows * s_cameras;
 EDBID_WINDOWBIN DbGetWindowBin(int a_window, int a_bin)
 {
     constexpr auto none = static_cast<EDBID_WINDOWBIN>(-1);
+    // If no camera is on, SetCurrentWindowBin passes DB_BIN_LAST.
     if (a_window == g_dbWindows || (a_bin == DB_BIN_LAST && a_window < g_dbWindows - 1)) {
         return DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00;
     }

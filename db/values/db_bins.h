@@ -19,17 +19,15 @@ EDBBIN DbGetCameraForOtherTypeAndSide(EDBBIN a_bin);
 std::array<EDBBIN, 4> DbGetCamerasStartingWith(EDBBIN a_first);
 
 // Returns the value of the setting WINDOWBIN that stands for the camera a_bin in the window
-// a_window, or -1 if there is no such camera or window.
-//
-// Exceptions: returns the first camera of the base window if a_window is g_dbWindows, or if a_bin
-// is DB_BIN_LAST and a_window isn't the last window.
+// a_window. If there is no such camera or window, returns -1 or the first camera of the base
+// window.
 EDBID_WINDOWBIN DbGetWindowBin(int a_window, int a_bin);
 // Return the camera or the window for a number that DbGetWindowBin has returned.
 EDBBIN DbGetBin(int a_windowBin);
 EDBID_WINDOW DbGetWindow(int a_windowBin);
 
 class CWINDOWBIN;
-// Sorts the cameras in the list of the setting WINDOWBIN: by window, then front before rear. On
-// each side, the image type of the current camera comes first. This function is exported for other
-// programs, and the library itself doesn't call it.
+// Sorts the cameras in the list of the setting WINDOWBIN: by window, then front before rear, then
+// by image type. The image type of the camera that is selected in WINDOWBIN comes first. Exported
+// for other programs: `scancore.so` doesn't call this function.
 OS_EXPORT void OrderWindowCamera(CWINDOWBIN* a_windowBin);

@@ -397,8 +397,8 @@ void CDbDatum::MarkIfCamerasDiffer()
     SetChangeMarks(DB_NOTIFY_IMAGES, isOtherImage);
 }
 
-// Called after a camera was turned on or off in one of the windows 1 to 10. Updates the marks for
-// differences of all settings of this camera that can differ between windows.
+// Called after a camera was turned on or off in one of the windows 1 to 10. Calls
+// MarkIfCamerasDiffer for all settings of this camera that have separate values for each window.
 void CDbDatum::MarkAllSettingsIfCamerasDiffer() const
 {
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {

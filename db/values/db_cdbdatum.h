@@ -17,8 +17,9 @@
 class CDatabase;
 class CDbDatum;
 
-// Calls the device when a setting is read or changed, mostly to exchange its value.
-// CDbDatum::RegisterCallback registers the object for one of the occasions in EDBCALLBACK.
+// A callback for a setting. Most callbacks read the value of the setting from the device, or send
+// it there. CDbDatum::RegisterCallback registers an object for an occasion, such as a change of the
+// value (EDBCALLBACK).
 class DbDeviceCallback {
 public:
     // Called without the database lock. The occasion isn't passed to this function, so register a
@@ -66,7 +67,7 @@ inline constexpr unsigned g_dbProfileGroups = 0x7021FFFF;
 // The setting objects that react to changes of one setting for one camera.
 struct DbReactingSettings {
     std::vector<CDbDatum*> all;
-    // Those whose rules can also depend on the access of the changed setting.
+    // The objects in `all` that also react if only the access changes, and not the value.
     std::vector<CDbDatum*> reactingToAccess;
 };
 // The reactions to all settings, indexed by setting and camera.
@@ -74,8 +75,8 @@ using DbReactionTable = std::array<std::array<DbReactingSettings, DB_BIN_LAST>, 
 
 // A setting object: one setting for one camera and window, or for the whole scanner.
 //
-// Rules and the database use this class, and hold the database lock. Other code should use
-// DbSetting (db_setting.h).
+// Rules and the database use this class directly, while they hold the database lock. In other code,
+// use DbSetting (db_setting.h).
 //
 // Windows 1 to 10 have their own objects for settings that can differ between windows. These
 // objects only contain values. The access, lists, limits and rules are those of the object in the
@@ -138,8 +139,9 @@ public:
     void SetDefaultLong(int a_value) { m_default = a_value; }
     void SetProfilesLong(int a_value) { m_profile = a_value; }
     // StoreValue stores a value without checking it, and marks the setting as changed. Other
-    // settings don't react. An unchanged value is ignored, unless a command or the settings window
-    // sets it. ForceCurrentLong also stores unchanged values.
+    // settings don't react. If the setting already has this value, StoreValue does nothing, except
+    // during commands (DB_STATE_COMMAND, DB_STATE_UI). ForceCurrentLong stores the value in any
+    // case.
     //
     // If a DbDeviceCallback is registered for changes, both functions run it without the database
     // lock.

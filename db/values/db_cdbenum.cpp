@@ -152,9 +152,9 @@ void CDbEnum::FixDefaultReset()
     }
 }
 
-// Applies a rule of the model or the front end to the default list. In the model's configuration,
-// the list a_list contains values, and the list a_list + "_action" specifies whether these values
-// are removed, or all others.
+// Removes values from the default list, as the model or the front end specifies. a_list is the name
+// of a list of values in the model's configuration. The entry a_list + "_action" specifies whether
+// these values are removed, or all others.
 void CDbEnum::ApplyListRule(const std::string& a_list)
 {
     const std::string action = a_list + "_action";
@@ -192,8 +192,9 @@ void CDbEnum::ApplyListRule(const std::string& a_list)
     FixDefaultReset();
 }
 
-// Removes the values that the model or the front end excludes. A rule that would remove all
-// remaining values is ignored, so the model's rule is applied first.
+// Removes the values that the model or the front end excludes. ApplyListRule ignores a rule that
+// would remove all remaining values. The model's rule is applied first, so that the front end's
+// rule can't prevent it.
 void CDbEnum::FixDefault()
 {
     const char* const word = GetLookupRecord() == nullptr ? "" : GetLookupRecord()->driverLexicon;

@@ -47,8 +47,9 @@ public:
     // Turns this setting into a selection list. Profiles then contain all selected values.
     void SetSelectionList(bool a_isOn);
 
-    // GetProfileContainer returns the list in the current profile, or null if profiles don't
-    // contain the list of this setting. NewProfileContainer creates that list if there is none yet.
+    // For some settings, such as selection lists, profiles contain a list instead of a single
+    // value. GetProfileContainer returns this list in the current profile, or null for other
+    // settings. After NewProfileContainer, this setting has such a list.
     std::vector<int>* GetProfileContainer() { return m_profileList ? &*m_profileList : nullptr; }
     std::vector<int>& NewProfileContainer();
     // Marks the setting as different from the profile if its list differs from the one in the

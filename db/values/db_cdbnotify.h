@@ -19,9 +19,9 @@ public:
     void Reset(unsigned a_changes, CDbDatum* a_setting);
     void ResetAll(unsigned a_changes);
 
-    // Returns the setting object if it has the mark a_change, otherwise null. DB_NOTIFY_SIDES and
-    // DB_NOTIFY_IMAGES mark a setting as a whole. For these, returns the object that was marked
-    // last.
+    // Returns the setting object if it has the mark a_change, otherwise null. For DB_NOTIFY_SIDES
+    // and DB_NOTIFY_IMAGES, ignores a_window and a_bin, and returns the object of the setting that
+    // was marked last.
     CDbDatum* Get(unsigned a_change, int a_window, int a_bin, int a_id) const;
     // Enumerate the setting objects that have the mark a_change. They are ordered by window, then
     // camera, then setting. With DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES, there is one object for each

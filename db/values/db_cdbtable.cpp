@@ -43,8 +43,8 @@ CDbReactionPass::~CDbReactionPass()
     }
 }
 
-// Often, the same setting is stored for all windows of a camera. m_lastRecorded prevents its
-// dependents from being recorded each time.
+// Often, a setting is changed in all windows of a camera, one after the other. m_lastRecorded
+// prevents its dependents from being recorded again for each window.
 void CDbReactionPass::AddDependentsToPending(const CDbDatum& a_changed, bool a_hasOnlyAccessChanged)
 {
     const size_t place = GetSettingIndex(a_changed);

@@ -33,8 +33,8 @@ public:
         m_settings[a_setting.GetWindow()][a_setting.GetId()][a_setting.GetBin()] = nullptr;
     }
 
-    // Returns the next setting that the model supports, starting at a_id and a_bin, or null. Only
-    // searches the base window.
+    // Returns the first setting of the base window that the model supports, from a_id and a_bin on,
+    // or null.
     CDbDatum* FindFirstSupportedFrom(int a_id, int a_bin) const
     {
         for (; a_id < DB_ID_LAST; ++a_id, a_bin = DB_BIN_MACHINE) {

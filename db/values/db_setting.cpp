@@ -166,7 +166,8 @@ static CDbString* CastToString(CDbDatum* a_setting)
 }
 
 // If a_setting is one of the two power-saving timeouts, moves *a_value into its limits and returns
-// true. The caller then stores the value, but still returns the error.
+// true. The caller then stores the limited value, but still reports that the original value was
+// invalid.
 static bool LimitIfPowerTimeout(CDbDatum& a_setting, int* a_value)
 {
     if (a_setting.GetId() != DB_ID_ENERGYSTAR && a_setting.GetId() != DB_ID_POWEROFFTIMEOUT) {

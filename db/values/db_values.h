@@ -41,8 +41,9 @@ inline bool DbIsCameraOnAndInPaperSource(int a_window, int a_bin)
              DbGetMachineValue(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED);
 }
 
-// Returns a camera that is used and its window, as a value of the setting WINDOWBIN. Returns -1 if
-// no camera is used. Prefers the current window, and then the order of DbGetCamerasStartingWith.
+// Finds a camera that delivers images. Returns the camera and its window as a value of the setting
+// WINDOWBIN, or -1 if there is none. Searches the current window first, and a_preferredCamera first
+// in each window.
 inline int DbFindCameraThatIsOn(EDBBIN a_preferredCamera)
 {
     const int current = DbGetMachineValue(DB_ID_WINDOW);
@@ -129,8 +130,8 @@ inline bool DbIsPreviewModeOn()
     return DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE;
 }
 
-// The window whose part of the scan setup is being written, or -1. MakeXml needs it, because it
-// always runs for the setting objects of the base window.
+// The window whose part of the scan setup is being written, or -1. MakeXml finds the window here,
+// because it is called for setting objects of the base window, even if another window is written.
 inline int g_dbScanSetupWindow OS_GUARDED_BY(g_dbLock) = -1;
 // Returns the window whose part of the scan setup is being written. At other times, returns the
 // current window.
