@@ -71,8 +71,8 @@ bool DevCalibration::SleepAllowingTasks(int a_durationMs) const
     return true;
 }
 
-// If the calibration sheet is missing, may wait up to 10 seconds for it, because the user may have
-// to walk to the scanner first.
+// Gives the user up to 10 seconds to put the calibration sheet into the feeder. Returns immediately
+// if the feeder isn't empty, or if this calibration doesn't wait for a sheet.
 EDEVSTS DevCalibration::WaitForSheet()
 {
     constexpr seconds timeout(10);

@@ -33,9 +33,10 @@ public:
     // Prepares the scanner for the calibration. May wait up to 10 seconds for the calibration
     // sheet, and fails if none is inserted.
     //
-    // Returns DEV_STS_BUSY if the scanner is busy, or if a calibration is running (see GetStatus).
-    // Don't call End while a calibration is running, because it would stop that calibration. After
-    // any other failure, you can call End to close the message that Begin has shown to the user.
+    // Returns DEV_STS_BUSY if the scanner is busy, or if another calibration is already running.
+    //
+    // After a failure, call End to close the message that Begin has shown to the user. But first
+    // check GetStatus: if it returns DEV_STS_BUSY, End would stop the other calibration.
     EDEVSTS Begin();
     // Starts the calibration on a separate thread and returns immediately.
     EDEVSTS Run();
@@ -53,7 +54,7 @@ public:
     EDEVSTS GetStatus() const { return m_status; }
     void SetStatus(EDEVSTS a_status) { m_status.store(a_status); }
 
-    // Only stops the calibration thread. CDev calls this when a session ends. Otherwise, call End.
+    // Like End, but only stops the calibration thread. CDev calls this when a session ends.
     void Stop();
 
 private:

@@ -15,20 +15,20 @@ namespace {
 
 constexpr unsigned GetStateBits(auto... a_states) { return ((1u << a_states) | ...); }
 
-// Sets of database states (EDBSTATE). While a state in the set of an ExchangeRule is active, the
-// value of the setting isn't exchanged with the device.
+// Sets of database states (EDBSTATE) in which the value of a setting isn't exchanged with the
+// device (ExchangeRule::blockingStates).
 
-// Values from the device are being stored, or settings are being reset.
+// No exchange while values from the device are being stored, or settings are being reset.
 constexpr unsigned s_blockingAll = GetStateBits(DB_STATE_DEVICEEXCHANGE);
-// Like s_blockingAll. Also: a profile is being loaded, or a message of the settings window is being
-// processed.
+// Like s_blockingAll, and while a profile is being loaded or a message of the settings window is
+// being processed.
 constexpr unsigned s_blockingWrite = s_blockingAll | GetStateBits(DB_STATE_PROFILE, DB_STATE_UI);
-// Like s_blockingAll. Also: the settings window has started diagnostic mode, or sets values.
+// Like s_blockingAll, and while the settings window uses diagnostic mode or sets values.
 constexpr unsigned s_blockingRead =
     s_blockingAll | GetStateBits(DB_STATE_DIAGNOSTICS, DB_STATE_UISET);
-// Like s_blockingRead. Also: the settings window reads values.
+// Like s_blockingRead, and while the settings window reads values.
 constexpr unsigned s_blockingAddressRead = s_blockingRead | GetStateBits(DB_STATE_UIREPORT);
-// Like s_blockingAddressRead. Also: the scan setup is being sent, or a command sets values.
+// Like s_blockingAddressRead, and while the scan setup is being sent or a command sets values.
 constexpr unsigned s_blockingCounterRead = s_blockingAddressRead | GetStateBits(DB_STATE_SETUP);
 
 // When the value of a setting may be exchanged with the device.

@@ -75,8 +75,7 @@ private:
     CDevScan& m_scan;
     std::vector<SettingCallback> m_callbacks; // the callbacks that are registered with the database
     std::atomic<EDEVSTS> m_status = DEV_STS_SUCCESS;
-    // The values that the counters had in the database when they couldn't be read from the scanner,
-    // otherwise empty. RetryReadSheetCounters doesn't replace counters that have changed since
-    // then.
+    // Set if the counters couldn't be read from the scanner: the values in the database at that
+    // time. If the database contains other values now, RetryReadSheetCounters keeps them.
     std::optional<std::array<int, 2>> m_countersAtFailure;
 };

@@ -102,13 +102,13 @@ public:
     CDatabase& Database() { return m_database; }
 
     // Updates the database with the changes that device libraries have reported since the last
-    // call, such as a lost connection. The driver calls this at the start of each task, and if
-    // possible when the front end fetches events.
+    // call, such as a lost connection. The driver calls this at the start of each task. It also
+    // calls this when the front end fetches events, unless another task is being processed.
     void ApplyChangesFromDeviceLibraries();
 
-    // Starts a session with the scanner. Returns DEV_STS_NOTCOMPLETE if the feeder is offline, and
-    // DEV_STS_SUCCESS if only the flatbed is offline. In both cases, no device can scan until
-    // DEV_EVENT_OPENCOMPLETE is queued.
+    // Starts a session with the scanner. If the feeder or the flatbed is offline, neither can scan
+    // until DEV_EVENT_OPENCOMPLETE is queued. In this case, the result is DEV_STS_SUCCESS if the
+    // feeder is online, and DEV_STS_NOTCOMPLETE if it isn't.
     EDEVSTS SessionBegin();
     // Ends the session and releases the scanner lock. The device libraries keep their own sessions
     // until the next call of SessionBegin or InterfaceClose.
@@ -157,8 +157,8 @@ public:
     // Reads the list of detected cartridges from the device into the database.
     EDEVSTS GetCartridgeDetected();
     // SetupBegin and SetupEnd carry out the commands <setupbegin> and <setupend>. Between these,
-    // the front end itself sends settings to the devices. a_isForScan is false if the settings only
-    // configure the scanner.
+    // the front end itself sends settings to the devices. If it only sends machine settings,
+    // a_isForScan is false.
     EDEVSTS SetupBegin(bool a_isForScan);
     void SetupEnd(bool a_isCancelled);
     // Sends the front end's rules for sorting sheets to the scanner.
@@ -200,9 +200,9 @@ public:
     // Clears the log with the keyword a_type, such as "activity". The debug logs of the driver, the
     // device library and the imaging component are cleared together.
     EDEVSTS ClearLog(const std::string& a_type);
-    // Saves the scanner's logs in a file, then resets the scanner. For some models, this only
-    // clears the scanner's log and meters. On failure, Messages().GetLastError() returns a text for
-    // the user.
+    // Saves the scanner's logs in a file, then resets the scanner. If the scanner doesn't support a
+    // reset, clears its log and meters instead. On failure, Messages().GetLastError() returns a
+    // text for the user.
     EDEVSTS ResetScanner();
 
     // EcdoCustomBegin prepares the settings for a scan from which the scanner learns a custom

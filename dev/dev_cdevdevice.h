@@ -150,14 +150,14 @@ public:
     EDEVSTS GetOutput(EDBID_FIRMWARE a_device, std::string* a_report);
     // Releases an image, so that the device library deletes the image's file a_file.
     EDEVSTS ImageEnd(EDBID_FIRMWARE a_device, const std::string& a_file);
-    // Ends the scan of a device. After AnnounceScanOfOtherDevice, notifies the device that the scan
-    // of the other device has ended. Does nothing if no scan has begun.
+    // Sends <scanend> to a device, which ends its scan or notifies it that the other device's scan
+    // is over. Does nothing if neither ScanBegin nor AnnounceScanOfOtherDevice was called before.
     EDEVSTS ScanEnd(EDBID_FIRMWARE a_device);
     // Returns whether there is paper in the feeder, as a value of DB_ID_FEEDERLOADED. If this is
     // unknown, the feeder is reported as loaded.
     //
-    // During a scan, the scanner isn't queried. The feeder is reported as loaded until the end of
-    // the first sheet or an error, and as empty from then on.
+    // During a scan, the result doesn't show whether there is more paper. The feeder is reported as
+    // loaded until the end of the first sheet or an error, and then as empty.
     int IsFeederLoaded();
 
     // The Get functions read a setting or meter from the device into the database. The Set

@@ -13,8 +13,8 @@ static void SetIfChosen(EDBID a_id, int a_value)
     }
 }
 
-// The scan creates one image of the front of each sheet, with the values that the user has chosen
-// for learning.
+// Prepares a scan that creates one image of the front of each sheet. The user may have chosen some
+// of the settings for this scan, such as the resolution.
 void CDev::EcdoCustomBegin()
 {
     DbEcdoCustomSettings& wanted = *m_database.GetEcdoCustomSettings();

@@ -23,7 +23,7 @@ class COsXmlTask;
 struct DevReportedChanges {
     std::string wire;               // the feeder's new connection; empty if it didn't change
     std::vector<std::string> lists; // texts with <pnpchange>: connected or disconnected devices
-    // True if a button of the flatbed was pressed. The number of the button must be queried.
+    // True if a button of the flatbed was pressed. The driver then asks the scanner which one.
     bool hasFlatbedButton = false;
 };
 
@@ -31,8 +31,8 @@ struct DevReportedChanges {
 // stores changes that device libraries have reported, until the driver processes them
 // (CDev::ApplyChangesFromDeviceLibraries).
 //
-// Thread-safe. These functions must not wait for a device library or for the database, because
-// library threads call them.
+// Thread-safe. Library threads call functions of this class, so no function may wait for a device
+// library or for the database.
 class CDevEvents {
 public:
     // a_wakeScan wakes the scan thread. a_scanFromFlatbed continues a scan on the flatbed when the
@@ -64,9 +64,9 @@ public:
     void SetImageEventsAllowed(bool a_isAllowed) { m_areImageEventsAllowed = a_isAllowed; }
     // Allows QueueDeviceLostEvent to queue its event again. Call this when a scan begins.
     void AllowDeviceLostEvent();
-    // If a_isContinuing is true, Set(DEV_EVENT_IMAGEAVAILABLE) continues the scan on the flatbed
-    // instead of queuing the event. Use this if a scan has found the feeder empty. Returns the
-    // previous value.
+    // Pass true if the feeder was empty and the scan should continue on the flatbed.
+    // Set(DEV_EVENT_IMAGEAVAILABLE) then continues the scan instead of queuing the event. Returns
+    // the previous value.
     bool ExchangeIsContinuingOnFlatbed(bool a_isContinuing)
     {
         return m_isContinuingOnFlatbed.exchange(a_isContinuing);

@@ -163,7 +163,7 @@ bool CDevMirel::HasComponentFailed(EDBID_FIRMWARE a_device)
            (connection == nullptr || connection->HasComponentFailed());
 }
 
-// If a_stoppedThread is still running, it probably hangs in a component, so all busy components are
+// If a_stoppedThread hasn't ended, it probably hangs in a component, so all busy components are
 // ended. Otherwise, a busy component may be working for another thread, so only components that no
 // longer reply are ended.
 void CDevMirel::EndHangingComponents(const COsThread& a_stoppedThread)

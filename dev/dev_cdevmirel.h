@@ -29,9 +29,8 @@ public:
 
     // Checks which devices have a component.
     void CheckForMirelInterfaceOpen();
-    // Decides whether the component of a_device processes the images of the next scan
-    // (IsUsedToScan). a_isConfigOnly is true if the scanner is only configured, and no scan
-    // follows.
+    // Decides whether the component of a_device processes the images of the next scan. IsUsedToScan
+    // returns the result. Pass true as a_isConfigOnly if the scanner is configured without a scan.
     void CheckForMirelSetupScan(EDBID_FIRMWARE a_device, bool a_isConfigOnly);
     bool HaveAdf() const { return m_components[DB_ID_FIRMWARE_ENUM_ADF].isPresent; }
     bool HaveFlatbed() const { return m_components[DB_ID_FIRMWARE_ENUM_FLATBED].isPresent; }
@@ -43,8 +42,8 @@ public:
     EDEVSTS Load(EDBID_FIRMWARE a_device);
     // Ends the session and closes the interface if they are open, then unloads the component.
     void Unload(EDBID_FIRMWARE a_device);
-    // Ends components that hang. Call this after you have told a_stoppedThread to stop. If this
-    // thread is still running, it probably waits for such a component.
+    // Ends components that hang. a_stoppedThread is a thread that should have ended. If this thread
+    // is still running, it is assumed to hang in a component.
     //
     // The next session or scan starts an ended component again. A component in this process can't
     // be ended, and isn't used any more.
@@ -86,6 +85,7 @@ public:
     // Releases an image, so that the component deletes the image's file a_file.
     void ImageEnd(EDBID_FIRMWARE a_device, const std::string& a_file);
     // Notifies the component that a patch sheet switches between color and bitonal images.
+    // a_imageReport is the report of the patch sheet's image.
     EDEVSTS SetToggle(EDBID_FIRMWARE a_device, const std::string& a_imageReport);
     // Passes an image of the scanner's background to the component.
     EDEVSTS SetBaffle(EDBID_FIRMWARE a_device, const std::string& a_imageReport);
@@ -101,7 +101,8 @@ private:
         // The connection; null if the component isn't loaded. Shared, so that a connection that was
         // replaced exists until the last thread has stopped using it.
         std::shared_ptr<DevMirelConnection> connection OS_GUARDED_BY(lock);
-        // The connection of an unloaded component that is still ending in the background.
+        // The connection to the separate program of an unloaded component. The program was told to
+        // end, but may still be running.
         std::shared_ptr<DevMirelConnection> endingConnection;
         bool isOpen = false;
         bool hasSession = false;

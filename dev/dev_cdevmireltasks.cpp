@@ -35,8 +35,8 @@ static EDEVSTS ParseMirelStatus(std::string_view a_keyword)
     if (found == std::end(words)) {
         OS_LOG_ERROR("unrecognized mirel status...<%.*s>", static_cast<int>(a_keyword.size()),
                      a_keyword.data());
-        // ParseStatus records if the component may have carried out the task anyway
-        // (DevUncertainResultDetector). The result of ParseStatus isn't needed.
+        // Only the side effect of ParseStatus is needed: for some keywords, it records that the
+        // component may have carried out the task (DevUncertainResultDetector).
         std::ignore = CDispatch::ParseStatus(a_keyword);
         return DEV_STS_FAIL;
     }

@@ -26,10 +26,8 @@ static constexpr const char* s_flatbedFolderKey = "modeldirectoryflatbed";
 
 // ---- Libraries
 
-// Sets m_mainDevice to the feeder, or to the flatbed if the scanner has no feeder.
-//
-// Returns false if a driver of the operating system controls such a flatbed. In this case, no
-// device library has to be opened.
+// Sets m_mainDevice to the device that must be opened. Returns false if there is none, because the
+// scanner is a flatbed that a driver of the operating system controls.
 bool CDev::SelectMainDeviceToOpen()
 {
     m_mainDevice = s_feeder;
@@ -392,15 +390,13 @@ EDEVSTS CDev::CompleteOpen()
     RelayMessagesToAndFromMirel(s_feeder, m_mirel->HaveAdf());
     RelayMessagesToAndFromMirel(s_flatbed, m_mirel->HaveFlatbed());
     {
-        // The settings that are changed here aren't sent to the scanner now, because the next scan
-        // sends them.
+        // Don't send the changed settings to the scanner now, because the next scan sends them.
         const DpFromScannerScope exchange;
         if (m_interface == DEV_DRIVER_STI) {
-            // Apply the current profile first. Until then, SelectInitialProfile can't select
-            // another profile. For front ends other than STI, FixDefaultAll does this.
+            // SelectInitialProfile requires that the current profile is applied first.
             std::ignore = m_database.GetProfiles().SetCurrent(nullptr);
         } else {
-            m_database.FixDefaultAll();
+            m_database.FixDefaultAll(); // also applies the current profile
             m_scannerSettings->RegisterSettingCallbacks();
         }
         SelectInitialProfile();

@@ -55,10 +55,10 @@ public:
     // Starts a scan with the settings that were sent to the scanner. Returns immediately.
     EDEVSTS Begin();
     // Returns the maximum number of images in a scan with the current settings, as it is reported
-    // to front ends. Returns 0 or -1 if this number isn't known in advance.
+    // to front ends. A result below 1 means that the number is unknown.
     int GetOutputImageCount();
-    // Returns the number of images to expect from the scan, or 0 or -1 if this number isn't known
-    // in advance. For a preview, only cameras that are on are counted.
+    // Returns how many images GetOutput is expected to return in this scan. A result below 1 means
+    // that the number is unknown.
     int GetExpectedScanImageCount();
     // Sets the ids of the windows that can deliver the last image of a sheet in the next scan.
     // a_windowIds is empty if unknown.
@@ -74,9 +74,10 @@ public:
     // report the end of a sheet or of the scan.
     EDEVSTS GetOutput(DevScanOutput* a_output);
     // Releases the oldest image that isn't released yet. a_image is the name of its file, or a text
-    // with an <imagefilename> element. If a_image names another image, an error is logged.
+    // with an <imagefilename> element. If a_image names another image, logs an error, but still
+    // releases the oldest one.
     void ImageEnd(std::string_view a_image);
-    // Adds a record to the queue from which GetOutput reads.
+    // Adds a record with a_status and a_text to the queue from which GetOutput reads.
     EDEVSTS QueueOutput(EDEVSTS a_status, const char* a_text);
     // Releases an image that was discarded before GetOutput could return it. a_fileName is the name
     // of the image's file. Always pass DEV_STS_SUCCESS as a_status.
@@ -106,8 +107,8 @@ public:
     bool HasUnreleasedImages() { return m_unreleasedImages.Count() != 0; }
     // Returns true if the scan has discarded an image because it was blank.
     bool HasDiscardedBlankImage() const { return m_hasDiscardedBlank; }
-    // Returns the expected number of images that GetOutput has yet to return. If this number is
-    // unknown, returns -1 or 0, like GetExpectedScanImageCount.
+    // Returns how many more images GetOutput is expected to return. -1 means that the number is
+    // unknown, and 0 that it is unknown or that there are no more images.
     int GetUndeliveredImageCount() const { return std::max(m_remainingImages.load(), -1); }
     // Sets the callback that notifies the front end of new output. In spite of this function's
     // name, the callback isn't only called for the first image.
@@ -117,8 +118,10 @@ public:
     }
 
     // Returns whether the next scan can use the feeder, as a value of DB_ID_FEEDERLOADED.
-    // a_isPreview is true if the next scan is a preview. Also resets
-    // CDevEvents::ExchangeIsContinuingOnFlatbed.
+    // a_isPreview is true if the next scan is a preview.
+    //
+    // After CDevEvents::ExchangeIsContinuingOnFlatbed(true), the first call returns
+    // DB_ID_FEEDERLOADED_ENUM_FALSE, so that the scan continues on the flatbed.
     int IsFeederLoaded(bool a_isPreview);
     // Returns whether there is paper in the feeder, as a value of DB_ID_FEEDERLOADED. If this is
     // unknown, the feeder is reported as loaded. For the result during a scan, see

@@ -14,15 +14,13 @@
 static constexpr size_t s_maxQueuedRecords = 80;
 
 // Returns true if the scan thread has to wait because m_output contains too many records.
-//
-// The scanner doesn't limit the number of images from an imaging component, so it is limited here.
-// This limit doesn't apply while GetOutput waits for the next record (DevSheetEnd::UNDECIDED).
-// Otherwise, GetOutput and the scan thread would wait for each other.
 bool CDevScan::IsOutputQueueFull()
 {
     const auto isImage = [](const DevScanRecord& a_record) {
         return a_record.status != DEV_STS_ENDOFSHEET;
     };
+    // With an imaging component, m_options.cache images in the queue are enough. The exception is
+    // UNDECIDED: in this case, GetOutput waits for another record from the scan thread.
     const bool isFull = m_options.usesMirel &&
                         m_output.Count(isImage) >= static_cast<size_t>(m_options.cache) &&
                         CheckIfQueuedImageEndsSheet() != DevSheetEnd::UNDECIDED;

@@ -68,8 +68,8 @@ EDEVSTS CDevScan::GetOutput(DevScanOutput* a_output)
     }
 }
 
-// Returns whether the next image is the last of its sheet, so that its report can be marked. This
-// is usually only known when the record after the image has arrived.
+// Returns whether the first image in m_output must be marked as the last one of its sheet. Usually,
+// only a later record in m_output shows this.
 DevSheetEnd CDevScan::CheckIfNextImageEndsSheet()
 {
     const bool isOver = m_thread.GetState() != OS_THREADSTATE_RUNNING; // no more records follow
@@ -85,8 +85,8 @@ DevSheetEnd CDevScan::CheckIfNextImageEndsSheet()
         const std::string window = OsXmlReadElement(m_output.GetFirstRecordText(), "windowid");
         return std::ranges::count(m_options.lastWindows, window) != 0;
     };
-    // If isFull is true, the scanner can't store another image, and may not report the end of the
-    // sheet until this image is released.
+    // If isFull is true, the scanner can't store another image. It may then wait until an image is
+    // released before it reports the end of the sheet.
     const bool isFull = m_hasReducedStorage || held >= static_cast<size_t>(m_options.cache);
     if (isFull && isLast()) {
         return DevSheetEnd::ENDS;
@@ -312,8 +312,8 @@ int CDevScan::IsFeederLoaded(bool a_isPreview)
         COsCfg::GetLong(OS_CFGTAG_FORCE_FEEDER_LOADED, 1)) {
         return std::max<int>(QueryFeederLoaded(), DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
-    // The feeder isn't queried. State 5 means that the TWAIN data source is enabled. Before a scan
-    // in this state, the feeder is reported as empty, except for previews.
+    // The feeder isn't queried, but reported as loaded. The exception is TWAIN's state 5 (the data
+    // source is enabled), if no scan is running and the next scan isn't a preview.
     constexpr int isReady = 5;
     return g_poslog->GetDsState() == isReady && !m_isScanning && !a_isPreview
                ? DB_ID_FEEDERLOADED_ENUM_FALSE

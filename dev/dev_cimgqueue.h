@@ -25,8 +25,8 @@ struct DevScanRecord {
 
 // The result of CImgQueue::CheckIfNextImageEndsSheet.
 enum class DevSheetEnd {
-    CONTINUES, // more images of the sheet may follow
-    ENDS,      // the image is the last one of its sheet
+    CONTINUES, // the image needn't be marked, for example because more images of the sheet follow
+    ENDS,      // the image must be marked as the last one of its sheet
     UNDECIDED, // this depends on later records, which aren't in the queue yet
     EMPTY      // the queue is empty
 };
@@ -54,12 +54,9 @@ public:
     // Returns the text of the first record, or an empty string if the queue is empty.
     std::string GetFirstRecordText();
 
-    // Returns whether the first record is the last image of its sheet. a_checksFeederImages and
-    // a_checksFlatbedImages specify whether to check images of the feeder and of the flatbed.
-    //
-    // The caller uses the result to mark the last image. So the result is also
-    // DevSheetEnd::CONTINUES for images that aren't checked, or that the scanner has already
-    // marked.
+    // Returns whether the caller must mark the first record as the last image of its sheet. The
+    // arguments specify whether images of the feeder and of the flatbed are marked at all. Images
+    // that the scanner has already marked needn't be marked again.
     DevSheetEnd CheckIfNextImageEndsSheet(bool a_checksFeederImages, bool a_checksFlatbedImages);
 
 private:

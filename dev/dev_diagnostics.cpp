@@ -186,8 +186,8 @@ EDEVSTS DevDiagnostics::RunTestInDevice(const std::string& a_testType,
 
 // ---- Repeated movements
 
-// A part of the scanner that is tested repeatedly while its setting has the value `cycle`. The
-// tests use two other values of this setting in turn: 1 and `end`.
+// A part of the scanner that is tested repeatedly while its setting has the value `cycle`. For each
+// test, the driver sends the device another value of this setting: 1 and `end` in turn.
 struct DevDiagnostics::CyclingPart {
     EDBID id;
     seconds period{3}; // time between two tests

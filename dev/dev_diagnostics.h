@@ -25,7 +25,7 @@ public:
     DevDiagnostics(const DevDiagnostics&) = delete;
     DevDiagnostics& operator=(const DevDiagnostics&) = delete;
 
-    // Starts diagnostic mode. Front ends then call Run for each test. If a_isForFrontEnd is false,
+    // Starts diagnostic mode, for a front end or for the settings window. For the settings window,
     // each change of a diagnostic setting immediately tests the part that the setting controls.
     EDEVSTS Begin(bool a_isForFrontEnd);
     EDEVSTS End();
@@ -37,7 +37,7 @@ public:
     EDEVSTS ReadSensorStates(DeviceLog* a_log);
 
     // Stops the thread, which can take up to 70 seconds, and ends diagnostic mode in the driver,
-    // but not in the scanner. CDev calls this when a session ends. Otherwise, call End.
+    // but not in the scanner. CDev calls this when a session ends.
     void Stop();
 
 private:

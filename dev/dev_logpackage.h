@@ -26,8 +26,8 @@ struct DevLogPackageOptions {
     // CDriver creates the package in the background, the scanner stays locked until the package is
     // complete.
     bool isFromDriver = false;
-    // Name of the folder to pack, in the driver's data folder (OS_CFGTAG_ROOT_PATH). If empty, the
-    // folder of the model or program with which this library, `scancore`, was installed.
+    // Name of the folder to pack, such as "tav100". The folder is in OS_CFGTAG_ROOT_PATH. If empty,
+    // the folder of the model or program to which this driver belongs.
     std::string folder = {};
     // If true, no package is created. Only `text` and a copy of the log that ISIS writes are saved,
     // in a folder `qnlog_data` (see DevLogPackage::PrepareFolders).

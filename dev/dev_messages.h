@@ -21,7 +21,7 @@ public:
         }
     }
 
-    // The text of the last error, which explains to the user why an operation has failed.
+    // Stores a text that explains to the user why an operation has failed.
     void SetLastError(const char* a_text)
     {
         const OsGuard guard(m_lock);

@@ -29,7 +29,8 @@ DevMirelLogScope::DevMirelLogScope()
 {
 }
 
-// While another thread holds `lock` and waits for a reply, the component doesn't count as lost.
+// Returns false while another thread holds the library lock, because that thread may still get a
+// reply.
 bool DevMirelConnection::HasComponentFailed()
 {
     if (!lock.try_lock()) {
@@ -180,8 +181,7 @@ bool DevMirelProcess::TryKillComponent()
     return true;
 }
 
-// Without a complete reply, m_isSynchronized stays false, and no further task is sent: a late reply
-// would be mistaken for the reply to the next task.
+// If there is no complete reply, m_isSynchronized stays false.
 bool DevMirelProcess::SendTask(const char* a_task, std::chrono::seconds a_timeout,
                                std::string* a_reply)
 {

@@ -17,9 +17,8 @@
 // Sets the environment variables for the log of imaging components. The destructor restores the
 // variables.
 //
-// For a component in this process, keep the object as long as the component. For a separate
-// program, keep the object only while the program starts, because drivers of other models in this
-// process need other values.
+// A component in this process needs the variables as long as it is loaded. A separate program needs
+// them only when it starts, because it gets its own copy.
 struct DevMirelLogScope {
     DevMirelLogScope();
 
@@ -84,7 +83,7 @@ public:
     ~DevMirelProcess() override;
 
     // Starts the program, which loads the component in the background. Returns null if memory is
-    // insufficient.
+    // insufficient. If the program doesn't start, Open tries again.
     static OsPtr<DevMirelProcess> StartProgram(const std::string& a_programPath,
                                                const std::string& a_libraryPath);
     // Waits until the program has loaded the component. a_startedProgram is the result of
@@ -107,7 +106,7 @@ private:
     COsThread m_process;
     COsSocket m_socket;
     bool m_isStarted = false;
-    // False if the reply to an earlier task is missing. If that reply arrived later, it would be
-    // mistaken for the reply to the next task.
+    // False if the reply to a task is missing. No more tasks are sent then, because a late reply
+    // would be mistaken for the reply to the next task.
     std::atomic<bool> m_isSynchronized = true;
 };

@@ -32,8 +32,8 @@ private:
     const OsMemoryShortageDetector m_shortage = {};
 };
 
-// Whether an operation that must be ended by another task has begun, such as locking the scanner
-// for a scan. If UNSURE, end the operation before you begin it again.
+// Says whether an operation has begun, such as locking the scanner for a scan. If UNSURE, end the
+// operation before you begin it again.
 enum class DevStartedState { NO, YES, UNSURE };
 // Returns whether a task such as <resourcebegin> has begun its operation. a_status is the status in
 // the reply to the task. Create a_uncertainResult before you send the task.

@@ -145,8 +145,8 @@ void pdfr_encoder_start_page(PdfrasEncoder* a_encoder, int a_width)
     a_encoder->file.Start();
 }
 
-// Writes CR LF before the keywords "stream" and "endstream" of the image. All other streams have LF
-// there, so programs can find the image without a PDF library.
+// Only the stream of the image has CR LF before the keywords "stream" and "endstream". Programs can
+// use this to find the image without a PDF library.
 void pdfr_encoder_write_strip(PdfrasEncoder* a_encoder, int a_rows, const void* a_data,
                               size_t a_bytes)
 {

@@ -23,7 +23,8 @@ struct PdfrasOs {
     void* pool; // from pd_alloc_new_pool
 };
 
-// A person who may open the file with the private key for a certificate.
+// A person who may open the PDF file. To do this, the person needs the private key for the
+// certificate.
 struct PdfrasRecipient {
     const char* certificateFile;
     uint32_t permissions;

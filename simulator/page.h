@@ -20,8 +20,8 @@ struct Page {
     void Draw(Canvas* a_canvas) const;
     void DrawSheetNumber(Canvas* a_canvas, int a_number) const;
 
-    // The sheet's number is drawn between these positions, in 1/1200 inch. Leave some space above
-    // NumberEnd, because the class Picture may move both positions slightly upwards.
+    // The sheet's number is drawn between these positions, in 1/1200 inch. Leave some space below
+    // the number, because the class Picture may cut off the end of this area.
     static constexpr int NumberTop = 560;
     static constexpr int NumberEnd = 2000;
 

@@ -45,7 +45,7 @@ public:
     // or 0 if writing fails.
     size_t Write(const std::string& a_path, int a_number) const;
 
-    // Returns true if the picture was created from the same arguments.
+    // Returns true if a_window and a_page were the arguments of the constructor.
     bool IsCreatedFrom(const Window& a_window, const Page& a_page) const;
     const Window& GetWindow() const { return m_window; } // the window with missing values completed
     int GetDarkPixelPercent() const { return m_darkPixelPercent; }

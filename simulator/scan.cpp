@@ -37,8 +37,9 @@ void Scan::End()
     ++m_scan;
 }
 
-// With color detection, the scanner delivers blank pages as bitonal images, and all others as color
-// images. If the driver hasn't requested this image type, the scanner delivers the other one.
+// Returns true if the scanner omits the image of a_window because of color detection. If the driver
+// has requested a color and a bitonal image of a page, the scanner delivers only one of them: the
+// bitonal image if the page is blank, and otherwise the color image.
 bool Scan::IsImageOmittedByColorDetection(const Window& a_window) const
 {
     const bool isBlank = m_sheet.blankSides.contains(a_window.camera);

@@ -125,8 +125,8 @@ static int GetNumberSetting(const Device& a_device, std::string_view a_name)
     return setting == a_device.config.end() ? 0 : atoi(setting->second.c_str());
 }
 
-// Unless the setup is cancelled, the scanner now reports the image address that the driver has set.
-// The simulator doesn't change this address during scans.
+// Stores the first image address (`iastarting`) as the address that the scanner reports
+// (`iascanner`), unless the setup is cancelled. Scans don't change the reported address.
 Reply SetupEnd(Device* a_device, std::string_view a_content)
 {
     const std::string address = a_device->config["iastarting"];

@@ -66,8 +66,8 @@ static std::string SendOrThrow(const std::string& a_command)
 // Saves an image in the folder. JPEG images are complete files. For other images, the driver
 // delivers only the pixel data, which needs a TIFF header.
 //
-// The file gets its final name only when it is complete, because the caller then releases the
-// driver's image.
+// The file gets its final name only when it is complete, so that an incomplete file isn't mistaken
+// for a page.
 static void Save(const std::string& a_imageReport, int a_pageNumber, const fs::path& a_folder)
 {
     const auto number = [&](const char* a_name) -> uint32_t {
@@ -194,8 +194,8 @@ static std::string GetRefusalReason(const std::string& a_settingId, const std::s
 // Changes a setting. a_assignment has the form "imageresolutionx=300_dpi". Only the list of
 // requested images can have several values: "windowenabledlist=frontbitonal_00,rearbitonal_00".
 //
-// The command doesn't say which images to change. This is sufficient if all images are of the same
-// type, and both sides have the same settings. docs/front-end.md explains the other cases.
+// The command doesn't name the images to which the new value applies. Naming them is only necessary
+// if they have different types, or if the two sides have different settings (docs/front-end.md).
 static void Set(const std::string& a_assignment)
 {
     std::stringstream setting(a_assignment);

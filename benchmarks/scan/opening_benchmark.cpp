@@ -39,8 +39,7 @@ static void Run(benchmark::State& a_state, std::vector<std::string> a_command)
     posix_spawn_file_actions_destroy(&silence);
 }
 
-// a_isMirelOff is "0" for a driver with the imaging component, which is started as a separate
-// program. It is "1" for a driver without it.
+// If a_isMirelOff is "1", the driver doesn't use the imaging component.
 static void Opening_Driver(benchmark::State& a_state, const char* a_isMirelOff)
 {
     static const TemporaryRoot tree; // shared, so that only the first start creates folders

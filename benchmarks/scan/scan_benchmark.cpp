@@ -103,8 +103,8 @@ private:
     const char* (*m_entry)(const char*);
 };
 
-// Scans with the simulator's device library, without the driver. Uses another model than the driver
-// of the other benchmarks, which stays open, so that they don't share a simulated scanner.
+// Scans with the simulator's device library, without the driver. Uses the model "tav900", because
+// the driver of the other benchmarks may still be using the simulated "tav100".
 static void Batch_Simulator(benchmark::State& a_state)
 {
     static DeviceLibrary library("tav900"); // shared, so that each page is drawn only once

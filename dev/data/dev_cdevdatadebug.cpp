@@ -80,8 +80,8 @@ static EOSSTS Write(const std::string& a_iniPath, const Program& a_program,
     return ini.WriteChanges();
 }
 
-// Turns the log of the connection between WIA and the scanner on or off. This log is written either
-// together with the other messages of WIA, or alone.
+// Turns the log of the connection between WIA and the scanner on or off. The key DebugConnection is
+// 1 if only this log is written, and 3 if the other messages of WIA are logged, too.
 static EOSSTS WriteWiaConnectionLogSwitch(const DevDebugSettings& a_settings)
 {
     DevIniFile ini(GetIniPath(s_wia, true, {}));

@@ -36,8 +36,8 @@ enum DevHistoryItem : char {
     DEV_HISTORY_ATTRIBUTES = 'd',
     DEV_HISTORY_STATUSES = 'e', // the names of all statuses
 
-    // The start time of the scan, and the last 1 to 6 bytes of the end time ('A' to 'F'). The other
-    // bytes of the end time are the same as in the start time.
+    // 'A' to 'F': the start time of the scan, and the last 1 to 6 bytes of its end time. The other
+    // bytes are the same in both times.
     DEV_HISTORY_TIMES = 'A',
     DEV_HISTORY_APPLICATION = 'G',
     DEV_HISTORY_KNOWNAPPLICATION = 'H', // 'H' to 'M': one letter for each name in '3'

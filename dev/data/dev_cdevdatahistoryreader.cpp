@@ -191,8 +191,8 @@ bool HistoryReporter::ReadItem(char a_letter, HistoryInput* a_input)
     const auto field = [a_input] {
         return std::string(std::string(a_input->ReadBytes(g_devHistoryNameBytes)).c_str());
     };
-    // Each kind of count has three letters: for 1, 2 and 4 bytes. a_first is the first of these
-    // letters. isCount returns true if a_letter is one of them.
+    // Returns true if a_letter is a_first or one of the next two letters. All three have the same
+    // meaning, but the number that follows has 1, 2 or 4 bytes.
     const auto isCount = [a_letter](DevHistoryItem a_first) {
         return a_letter >= a_first &&
                a_letter < a_first + static_cast<int>(g_devHistoryCountBytes.size());

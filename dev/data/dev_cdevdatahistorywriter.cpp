@@ -251,7 +251,8 @@ DevHistoryTime PackTime(const OsTimeRecord& a_time)
             byte(a_time.hour),         byte(a_time.minute), byte(a_time.second)};
 }
 
-// Returns the item DEV_HISTORY_TIMES. At least the last byte of the end time is written.
+// Returns the item DEV_HISTORY_TIMES: the start time, and the end time from the first byte that
+// differs. If both times are equal, the last byte is written.
 std::string CreateTimesItem(const OsTimeRecord& a_start, const OsTimeRecord& a_end)
 {
     const DevHistoryTime start = PackTime(a_start);

@@ -15,6 +15,6 @@ std::string DevIsisFolderPath(const std::string& a_subfolder);
 // ISIS isn't installed.
 std::string DevIsisToolkitIniPath();
 
-// Returns the path of the log that ISIS writes, if it is outside the model's own folder. Otherwise,
-// or if ISIS writes no log, returns an empty string.
+// Returns the path of the log that ISIS writes. Returns an empty string if there is no log, or if
+// the log is in the driver's folder for this model (OS_CFGTAG_ROOT_MODEL_DIRECTORY).
 std::string DevIsisLogPathOutsideModelFolder();

@@ -30,8 +30,8 @@ static int GetNumberElement(std::string_view a_report, std::string_view a_name)
     return atoi(std::string(FindElementContent(a_report, a_name)).c_str());
 }
 
-// Returns the path of a new file for an image. The driver deletes the scanner's file as soon as the
-// component has processed it.
+// Returns the path of a new file for an image. The image can't stay in the scanner's file, because
+// the driver deletes this file when the component has processed it.
 static std::string CreateResultPath(Component* a_component, std::string_view a_sourcePath)
 {
     const std::string file = a_component->folder + "/" + std::to_string(++a_component->images) +
