@@ -77,7 +77,7 @@ DevSheetEnd CDevScan::CheckIfNextImageEndsSheet()
     if (sheet != DevSheetEnd::UNDECIDED || isOver) {
         m_undecidedSince = {};
         m_hasReducedStorage = m_hasReducedStorage && sheet != DevSheetEnd::ENDS;
-        return sheet == DevSheetEnd::UNDECIDED ? DevSheetEnd::CONTINUES : sheet;
+        return sheet == DevSheetEnd::UNDECIDED ? DevSheetEnd::NOTHINGTOMARK : sheet;
     }
     const auto isOfScanner = [](const DevScanRecord& a_image) { return !a_image.isFromMirel; };
     const size_t held = m_unreleasedImages.Count(isOfScanner) + m_releasedImages.Count(isOfScanner);
@@ -102,7 +102,7 @@ DevSheetEnd CDevScan::CheckIfNextImageEndsSheet()
     }
     m_undecidedSince = {};
     m_hasReducedStorage = m_hasReducedStorage || !isFull;
-    return isLast() ? DevSheetEnd::ENDS : DevSheetEnd::CONTINUES;
+    return isLast() ? DevSheetEnd::ENDS : DevSheetEnd::NOTHINGTOMARK;
 }
 
 // Returns the image in m_nextImage. So that the image isn't lost, it stays in m_nextImage until all

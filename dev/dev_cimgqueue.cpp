@@ -88,11 +88,11 @@ DevSheetEnd CImgQueue::CheckIfNextImageEndsSheet(bool a_checksFeederImages,
     const bool isFlatbed = OsXmlReadElement(text, "cameratype").find("flatbed") != text.npos;
     if (!(isFlatbed ? a_checksFlatbedImages : a_checksFeederImages) || !isOfSheet(GetRecord(0)) ||
         OsXmlReadElement(text, "endofsheet") == "true") {
-        return DevSheetEnd::CONTINUES;
+        return DevSheetEnd::NOTHINGTOMARK;
     }
     for (size_t i = 1; i < m_count; ++i) {
         if (isOfSheet(GetRecord(i))) {
-            return DevSheetEnd::CONTINUES;
+            return DevSheetEnd::NOTHINGTOMARK;
         }
         const EDEVSTS status = GetRecord(i).status;
         if (status == DEV_STS_ENDOFSHEET || status == DEV_STS_ENDOFJOB ||

@@ -25,7 +25,8 @@ struct DevScanRecord {
 
 // The result of CImgQueue::CheckIfNextImageEndsSheet.
 enum class DevSheetEnd {
-    CONTINUES, // the image needn't be marked, for example because more images of the sheet follow
+    // The image needn't be marked, for example because more images of the sheet follow.
+    NOTHINGTOMARK,
     ENDS,      // the image must be marked as the last one of its sheet
     UNDECIDED, // this depends on later records, which aren't in the queue yet
     EMPTY      // the queue is empty

@@ -51,13 +51,13 @@ static bool ReadLine(COsThread& a_tool, int a_timeoutMs, std::string* a_line)
 
 // Finds the name of the network that the interface is connected to. If there is none, *a_name is
 // empty. Returns false if the program iwgetid can't be started.
-static bool FindConnectedNetwork(const char* a_interface, const std::string& a_tools,
+static bool FindConnectedNetwork(const char* a_interface, const std::string& a_toolFolder,
                                  std::string* a_name)
 {
     constexpr int timeout = 1000; // milliseconds
     COsThread tool;
     if (tool.Spawn(s_spawnFlags, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL",
-                   (a_tools + "/iwgetid").c_str(), a_interface, nullptr) != OS_STS_SUCCESS) {
+                   (a_toolFolder + "/iwgetid").c_str(), a_interface, nullptr) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Spawn failed...");
         return false;
     }
@@ -70,16 +70,16 @@ static bool FindConnectedNetwork(const char* a_interface, const std::string& a_t
 }
 
 void LinuxIwlistSsidScan(const char* a_interface, COsXmlTask* a_task, int a_depth,
-                         const std::string& a_tools)
+                         const std::string& a_toolFolder)
 {
     constexpr int timeout = 1000; // milliseconds for each line
     std::string connected;
-    if (!FindConnectedNetwork(a_interface, a_tools, &connected)) {
+    if (!FindConnectedNetwork(a_interface, a_toolFolder, &connected)) {
         return;
     }
     COsThread tool;
     if (tool.Spawn(s_spawnFlags, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL",
-                   (a_tools + "/iwlist").c_str(), a_interface, "scanning", "last",
+                   (a_toolFolder + "/iwlist").c_str(), a_interface, "scanning", "last",
                    nullptr) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Spawn failed...");
         return;

@@ -10,7 +10,7 @@ class COsXmlTask;
 // interface a_interface. Doesn't start a new search. a_depth is the depth of the element that is
 // open in a_task.
 //
-// a_tools is the folder of the programs iwlist and iwgetid. Hold no lock during the call, because
-// it waits for these programs.
+// a_toolFolder is the folder of the programs iwlist and iwgetid. Hold no lock during the call,
+// because it waits for these programs.
 void LinuxIwlistSsidScan(const char* a_interface, COsXmlTask* a_task, int a_depth = 1,
-                         const std::string& a_tools = "/sbin");
+                         const std::string& a_toolFolder = "/sbin");

@@ -14,10 +14,10 @@ struct OsFolderWalker::Folder {
 
     // Returns true if a_realPath is one of the folders through which the walk has reached this
     // folder.
-    bool HasParentFolder(const std::string& a_realPath) const
+    bool IsInFolder(const std::string& a_realPath) const
     {
         return parent != nullptr &&
-               (parent->realPath == a_realPath || parent->HasParentFolder(a_realPath));
+               (parent->realPath == a_realPath || parent->IsInFolder(a_realPath));
     }
 };
 
@@ -96,7 +96,7 @@ EOSSTS OsFolderWalker::Visit(const Folder& a_folder, const OsFileProperties& a_f
     }
     Folder folder = {"", path + '/', a_folder.level + 1, &a_folder};
     const EOSSTS found = OsGetAbsolutePath(a_file.path, &folder.realPath);
-    if (folder.HasParentFolder(folder.realPath)) {
+    if (folder.IsInFolder(folder.realPath)) {
         OS_LOG_DEBUG("a link leads back...<%s>", a_file.path.c_str());
     } else if (found == OS_STS_SUCCESS) {
         status = VisitFolderContent(folder, "*");

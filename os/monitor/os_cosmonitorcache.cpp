@@ -101,17 +101,17 @@ void COsMonitorCache::MonitorUntilReplaced()
     }
 }
 
-// Opens the scanner if *a_hasButtons is true, which means that the .buttons file exists. Also opens
-// it while a user sets up a scanner of this model. Returns how many milliseconds longer than usual
-// MonitorUntilReplaced must wait.
+// Opens the scanner if *a_hasButtonFile is true, which means that the .buttons file exists. Also
+// opens it while a user sets up a scanner of this model. Returns how many milliseconds longer than
+// usual MonitorUntilReplaced must wait.
 //
-// If the scanner can't be opened now, sets *a_hasButtons to false. MonitorUntilReplaced then finds
-// the file again, and calls this function again. *a_failures counts the failed attempts.
-int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
+// If the scanner can't be opened now, sets *a_hasButtonFile to false. MonitorUntilReplaced then
+// finds the file again, and calls this function again. *a_failures counts the failed attempts.
+int COsMonitorCache::Open(bool* a_hasButtonFile, int* a_failures)
 {
     constexpr int noButtons = 10'000; // milliseconds to wait if there is no .buttons file
     constexpr int blocked = 1000;     // milliseconds to wait if another model is being set up
-    if (!*a_hasButtons && !OsIsScannerSetupRunning()) {
+    if (!*a_hasButtonFile && !OsIsScannerSetupRunning()) {
         return noButtons;
     }
     const OsMonitorButtons::Result result = m_buttons.InitializeButtonMonitoring();
@@ -121,7 +121,7 @@ int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
     if (result == OsMonitorButtons::Result::DONE) {
         return 0;
     }
-    *a_hasButtons = false; // makes MonitorUntilReplaced try again
+    *a_hasButtonFile = false; // makes MonitorUntilReplaced try again
     if (result == OsMonitorButtons::Result::SETUP_RUNNING) {
         return blocked;
     }

@@ -34,7 +34,7 @@ private:
     void ReconnectionStart();
     void ReconnectionThread();
     void MonitorUntilReplaced();
-    int Open(bool* a_hasButtons, int* a_failures);
+    int Open(bool* a_hasButtonFile, int* a_failures);
     bool WaitUntilWoken(int a_milliseconds);
     bool ShouldBeOpen() const;
     void Close(); // ends the thread and closes the scanner for good

@@ -52,7 +52,7 @@ struct OsFilterChange {
     std::string pairingId;
     // Only for setting up a USB scanner. If true, OsChangeFilter doesn't wait until the scanner
     // service has found the scanner. The filter is then valid for any USB scanner of this model.
-    bool usesModelDevices = false;
+    bool skipsWaiting = false;
     // The image file and the text that the scanner's panel shows for the user of this process.
     std::string displayImage;
     std::string displayText;
@@ -64,7 +64,7 @@ struct OsFilterChange {
 // - Otherwise: sets up a USB scanner. The content of a_change.deviceListXml isn't used.
 //
 // Waits until the scanner service has found a scanner of the new filter, unless the filter is
-// deleted or a_change.usesModelDevices is true.
+// deleted or a_change.skipsWaiting is true.
 //
 // If a scanner was set up, *a_addedScannersXml receives its <devicelist>. a_supportedDevices
 // contains the device records of all installed models.

@@ -445,7 +445,7 @@ EOSSTS ScannerSetup::SetUpUsbScanner(std::string* a_foundDevicesXml)
         return OS_STS_FAILED;
     }
     EOSSTS status = OS_STS_SUCCESS;
-    if (m_change.usesModelDevices) {
+    if (m_change.skipsWaiting) {
         status = OsReplaceTextFile(m_filterPath, devices);
     } else if (HasNetworkDevice(devices) && m_model != s_modelWithoutInquiry) {
         return SetUpNetworkScannerOnUsb(devices, a_foundDevicesXml);

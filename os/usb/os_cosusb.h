@@ -161,12 +161,12 @@ public:
     // scanner, a_result must not be null.
     //
     // OsChangeFilter and OsFilterChange (os/monitor/os_monitorfilters.h) describe the arguments,
-    // which may be null. a_usesModelDevices is "true" or "false".
+    // which may be null. a_skipsWaiting is "true" or "false".
     //
     // *a_result receives the <devicelist> of a scanner that was set up, or null. The caller frees
     // this text with OsMemFree, even if the function returns a failure.
     EOSSTS MonitorConfigureSet(const char* a_devices, const char* a_pairingId,
-                               const char* a_usesModelDevices, char** a_result,
+                               const char* a_skipsWaiting, char** a_result,
                                const char* a_displayImage, const char* a_displayText);
     // Returns the <devicelist> of the scanners that users have chosen for this model. The text is
     // valid until the next call on the same thread.

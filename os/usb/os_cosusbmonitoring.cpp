@@ -91,14 +91,14 @@ void COsUsb::MonitorLinkUnlock(COsDeviceList* a_list)
 // ---- The choice of scanners
 
 EOSSTS COsUsb::MonitorConfigureSet(const char* a_devices, const char* a_pairingId,
-                                   const char* a_usesModelDevices, char** a_result,
+                                   const char* a_skipsWaiting, char** a_result,
                                    const char* a_displayImage, const char* a_displayText)
 {
     return CallMonitor(m_monitor, OS_STS_FAILED, [&](COsMonitor& a_monitor) {
-        const OsFilterChange change = {
-            OsStrOrDefault(a_devices), OsStrOrDefault(a_pairingId),
-            std::string_view(OsStrOrDefault(a_usesModelDevices)) == "true",
-            OsStrOrDefault(a_displayImage), OsStrOrDefault(a_displayText)};
+        const OsFilterChange change = {OsStrOrDefault(a_devices), OsStrOrDefault(a_pairingId),
+                                       std::string_view(OsStrOrDefault(a_skipsWaiting)) == "true",
+                                       OsStrOrDefault(a_displayImage),
+                                       OsStrOrDefault(a_displayText)};
         if (a_result == nullptr) {
             return OsChangeFilter(a_monitor.GetSupportedDevices(), change);
         }

@@ -223,13 +223,13 @@ TEST_F(Filters, TheServiceAppliesChanges)
     // If the caller requests a result, but gives no pairing id, the scanner of this model on USB is
     // chosen, regardless of the given devices.
     change = {};
-    change.usesModelDevices = true;
+    change.skipsWaiting = true;
     change.deviceListXml = "anything";
     std::string result;
     EXPECT_EQ(OS_STS_SUCCESS, OsChangeFilter(m_known, change, &result));
     EXPECT_THAT(result, HasSubstr("<devicefilename>" + model + "</devicefilename>"));
     EXPECT_THAT(result, Not(HasSubstr("usenewpnplist")));
-    change.usesModelDevices = false;
+    change.skipsWaiting = false;
     std::string waited;
     EXPECT_EQ(OS_STS_SUCCESS, OsChangeFilter(m_known, change, &waited));
     EXPECT_EQ(result, waited);
