@@ -28,7 +28,8 @@ unsigned ReadBits(const unsigned char* a_buffer, uint64_t a_bit, unsigned a_coun
     const unsigned char* byte = a_buffer + a_bit / 8;
     const unsigned shift = a_bit % 8;
     const unsigned next = shift + a_count > 8 ? byte[1] : 0;
-    return (byte[0] << 8 | next) << shift >> 8 & 0xFF;
+    const unsigned mask = 0xFF00 >> a_count & 0xFF;
+    return (byte[0] << 8 | next) << shift >> 8 & mask;
 }
 
 // Replaces the a_count bits from position a_bit on by the upper bits of the byte a_value. All of

@@ -15,6 +15,7 @@
 #include <thread>
 #include <unistd.h>
 
+#include "os/base/memory/os_cosmem.h"
 #include "os/base/os_fd.h"
 #include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"
@@ -46,6 +47,14 @@ protected:
     TemporaryRoot m_tree;
     std::string m_path = m_tree.Path("tav.log");
 };
+
+TEST_F(LogTest, ShowsSingleBits)
+{
+    Start();
+    const unsigned char bytes[] = {0x40, 0x83};
+    EXPECT_EQ(0, COsMem::DisplayBits(bytes, sizeof bytes, 0, 0, false));
+    EXPECT_THAT(Log(), HasSubstr("dspbits>>> 01000000 10000011"));
+}
 
 TEST_F(LogTest, LinesContainTheirSourceAndErrnoIsPreserved)
 {
