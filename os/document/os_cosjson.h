@@ -47,9 +47,10 @@ public:
     // Returns the index of the object, or -1 if there is none. Stops at the first element that
     // isn't an object.
     int FindKey(const char* a_path, unsigned a_start, unsigned a_count);
-    // Finds an object like FindKey, and copies the value of its member to a_out, like Get. For
-    // example, the path "list[].name" copies the name. Returns the index of the object, or -1 on
-    // failure.
+    // Searches an array for the first object that has a certain member, and copies the value of
+    // this member to a_out. For example, the path "list[].name" copies the name of the first object
+    // that has a name. Returns the index of the object, or -1 on failure. See FindKey and Get for
+    // the arguments.
     int FindGet(const char* a_path, unsigned a_start, unsigned a_count, char* a_out, size_t a_size,
                 EPROPERTYTYPE* a_type = nullptr, bool a_logMissing = false,
                 size_t* a_length = nullptr);

@@ -14,8 +14,9 @@ class COsXml;
 class COsXmlImpl;
 class OsXmlNode;
 
-// The argument of a handler function. Don't rename this type or move it into a namespace, because
-// the handler functions are found by symbol names that contain the name of this type.
+// The argument of the handler functions, which COsXml calls for the elements of a document. Don't
+// rename this type or move it into a namespace, because the handler functions are found by symbol
+// names that contain the name of this type.
 struct OsXmlCallback {
     void* object;     // the object that was passed to DispatchAddObject
     COsXml* xml;      // the document; its cursor is at the current element
@@ -28,9 +29,9 @@ struct OsXmlCallback {
     void* argument; // the argument that was passed to Dispatch
 };
 
-// Declares a member function that a handler template can name, and the static function that calls
-// it. Write the body of the member function after the macro, or a semicolon if the body is
-// elsewhere:
+// Declares a member function that COsXml can call for an element of a document, and the static
+// function that calls it. Write the body of the member function after the macro, or a semicolon if
+// the body is elsewhere:
 //     OS_XML_HANDLER(CDrvDispatch, EnterTask) { return OS_STS_SUCCESS; }
 // The class must be at global scope, and its name must not contain '_'.
 #define OS_XML_HANDLER(a_class, a_function)                                                        \
@@ -71,10 +72,11 @@ public:
     void DocumentSetStateSkip();
     // Returns the number of elements and attributes in the document.
     int GetAtomsInuse() const;
-    // Sets the minimum number of elements and attributes by which the memory grows. Values below
-    // 256 are ignored. Returns the previous number.
+    // Sets the minimum number of elements and attributes by which the memory for documents grows.
+    // Values below 256 are ignored. Returns the previous number.
     int SetAtomIncrement(int a_count);
-    // Like SetAtomIncrement, but for the templates that DispatchLoad loads.
+    // Sets the minimum number of elements and attributes by which the memory for a template grows
+    // (see DispatchLoad). Values below 256 are ignored. Returns the previous number.
     int SetDispatchAtomIncrement(int a_count);
 
     // The Node functions move the cursor, or read the element at the cursor. They return
@@ -115,8 +117,9 @@ public:
     // objects that have the handler functions, load a template, then dispatch any number of
     // documents. A handler function can't load another document or template into the same COsXml.
 
-    // Adds an object that has handler functions. a_objectName is the name by which templates refer
-    // to the object, such as "this". a_className is the name of its class.
+    // Adds an object whose functions can be called for the elements of a document. a_objectName is
+    // the name of the object in the template (see DispatchLoad), such as "this". a_className is the
+    // name of its class.
     EOSSTS DispatchAddObject(const char* a_objectName, const char* a_className, void* a_object);
     // Loads a template, which names the handler functions for each element. A template is an XML
     // text with the same elements as the documents, such as:
@@ -139,13 +142,16 @@ public:
     EOSSTS DispatchLoad(const char* a_template, size_t a_length);
     EOSSTS DispatchLoad(const char* a_template, void* a_module);
     EOSSTS DispatchLoad(const char* a_template, size_t a_length, void* a_module);
-    // Calls the handler functions for the element at the cursor and for everything in it. Stops
-    // when a handler function returns an error, and returns this error.
+    // Calls the functions that the template names for the element at the cursor and for everything
+    // in it. a_argument is passed to these functions. Stops when a function returns an error, and
+    // returns this error.
     EOSSTS Dispatch(void* a_argument);
-    // Loads a document and dispatches it. Returns OS_STS_BADTASK if the document can't be loaded.
+    // Loads a document, and calls the functions that the template names for its elements (see
+    // Dispatch). Returns OS_STS_BADTASK if the document can't be loaded.
     EOSSTS DocumentLoadAndDispatch(const char* a_text, void* a_argument);
     EOSSTS DocumentLoadAndDispatch(const char* a_text, size_t a_length, void* a_argument);
-    // Removes the template, and the objects that DispatchAddObject has added.
+    // Removes the template that DispatchLoad has loaded, and the objects that DispatchAddObject has
+    // added.
     EOSSTS DispatchFree();
 
     // The functions from GetContent to FindBlock search a text without parsing it, and use the

@@ -58,8 +58,8 @@ EOSSTS COsXmlImpl::FreeTemplate()
     return OS_STS_SUCCESS;
 }
 
-// Calls the handlers for an element and for all elements inside it. Stops when a handler doesn't
-// return OS_STS_SUCCESS.
+// Calls the handler functions for an element and for all elements inside it. Stops when a handler
+// function doesn't return OS_STS_SUCCESS.
 inline EOSSTS COsXmlImpl::CallHandlersForElement(const OsXmlAtom& a_element,
                                                  const OsXmlTemplateNode& a_node, int a_depth)
 {
@@ -79,14 +79,12 @@ inline EOSSTS COsXmlImpl::CallHandlersForElement(const OsXmlAtom& a_element,
     return status == OS_STS_SUCCESS ? CallHandler(a_node.exit, a_element, callback) : status;
 }
 
-// Calls the handlers for a_firstSibling and the siblings after it.
-//
-// Documents usually have the order of the template. So the search for a sibling's template element
-// begins after the element for the previous sibling. After an unknown sibling, the search begins
-// one template element later.
+// Calls the handler functions for the element a_firstSibling and the siblings after it.
 EOSSTS COsXmlImpl::CallHandlersForSiblings(const OsXmlAtom& a_firstSibling,
                                            const OsXmlTemplateNode& a_parent, int a_depth)
 {
+    // The template element that is expected for the next sibling. An unknown sibling takes the
+    // place of the expected element.
     const OsXmlTemplateNode* candidate = a_parent.firstChild;
     EOSSTS status = OS_STS_SUCCESS;
     for (const OsXmlAtom* child = &a_firstSibling; child != nullptr && status == OS_STS_SUCCESS;

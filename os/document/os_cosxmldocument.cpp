@@ -423,8 +423,9 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
         return OS_STS_FAILED;
     }
 
-    // Allocate one atom for every 8 bytes of text, which is nearly always enough. Unused atoms cost
-    // nothing, because the system provides memory only when it is first written to.
+    // Allocate one atom (an element or attribute) for every 8 bytes of text. This is nearly always
+    // enough. Unused atoms cost nothing, because the system provides memory only when it is first
+    // written to.
     constexpr size_t bytesOfAtom = 8;
     const size_t needed = length + ms_spareBytes;
     const size_t room = needed + needed / 4;
@@ -446,8 +447,9 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
                                    : JoinPartsOfMixedContents(length + s_tail.size());
 }
 
-// Joins the parts of each content in m_mixedContents, and appends the result to m_text. The
-// existing text doesn't change, because it is also the content of the outer elements.
+// For each element in m_mixedContents, appends a copy of its content to m_text. In the copy, the
+// parts are joined into a single CDATA section. The original doesn't change, because outer elements
+// contain it, too.
 EOSSTS OsXmlDocument::JoinPartsOfMixedContents(size_t a_textLength)
 {
     std::string joined;

@@ -52,8 +52,8 @@ struct OsXmlAtom {
     }
 };
 
-// A list of atoms in one block of memory. The block grows if necessary, and is used again for the
-// next document.
+// A list of the elements and attributes of a document, in one block of memory. The block grows if
+// necessary, and is used again for the next document.
 class OsXmlAtoms {
 public:
     uint32_t Count() const { return m_count; }
@@ -63,13 +63,13 @@ public:
     OsXmlAtom& operator[](uint32_t a_index) { return m_block[a_index]; }
 
     void RemoveLast() { --m_count; }
-    // Appends an atom, which the caller must initialise. Returns null if memory is short.
+    // Appends an atom, which the caller must initialize. Returns null if memory is short.
     OsXmlAtom* Add()
     {
         return m_count < m_block.GetElementCount() || Grow() ? &m_block[m_count++] : nullptr;
     }
-    // Sets the minimum number of atoms by which the block grows. Values below 256 are ignored.
-    // Returns the previous number.
+    // Sets the minimum number of atoms by which the memory of this list grows. Values below 256 are
+    // ignored. Returns the previous number.
     int SetAtomIncrement(int a_count);
     bool Reserve(size_t a_count); // returns false if memory is short
 

@@ -52,10 +52,9 @@ public:
     EOSSTS FreeTemplate();
 
 private:
-    // These functions also log an error: IsDocumentLoaded if no document is loaded, and
-    // IsHandlerRunning if a handler is running. a_operation is the name of the function that isn't
-    // allowed while a handler is running.
-    bool IsDocumentLoaded() const;
+    bool IsDocumentLoaded() const; // logs an error if no document is loaded
+    // Returns true and logs an error if Dispatch is running. a_operation is the name of the
+    // function that isn't allowed then.
     bool IsHandlerRunning(const char* a_operation) const;
     // *a_element receives the element at the cursor. Returns OS_STS_NOTHING if the document has no
     // elements.
@@ -63,7 +62,7 @@ private:
     EOSSTS Move(const OsXmlAtom* (OsXmlAtom::*a_step)() const);
 
     void CheckTaskLength(size_t a_length) const;
-    // Calls the handlers of an element and its children. Always inlined into
+    // Calls the handler functions for an element and its children. Always inlined into
     // CallHandlersForSiblings, so that elements without children, which are the most frequent, need
     // no further function call.
     [[gnu::always_inline]] EOSSTS CallHandlersForElement(const OsXmlAtom& a_element,
@@ -87,8 +86,8 @@ private:
     OsXmlDocument m_document;
 
     // The stack of cursor positions. m_cursor[m_top] is the current element, and the entries before
-    // it were saved by Push. Handlers can't change the entries before m_bottom, because these were
-    // saved before the handlers were called.
+    // it were saved by Push. While Dispatch calls functions, the entries before m_bottom don't
+    // change.
     const OsXmlAtom* m_cursor[64] = {};
     int m_top = 0;
     int m_bottom = 0;

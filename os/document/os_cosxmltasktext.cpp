@@ -155,7 +155,7 @@ void OsXmlTaskText::AddArgumentCheck(const char* a_name, const char* a_value)
     }
 }
 
-// Adds an argument. If a_value has no data pointer, the value is missing, which is an error.
+// Adds an element with the text a_value. It is an error if a_value.data() is null.
 void OsXmlTaskText::AddElementWithValue(const char* a_name, std::string_view a_value,
                                         bool a_noIndent)
 {

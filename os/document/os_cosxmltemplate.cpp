@@ -10,7 +10,8 @@
 
 namespace {
 
-// Finds the objects and functions that are named in the attributes of a template.
+// Finds the functions that a template names, and the objects to which they belong. See
+// COsXml::DispatchLoad.
 class Binder {
 public:
     Binder(const std::vector<OsXmlObject>& a_objects, void* a_module)
@@ -18,8 +19,8 @@ public:
     {
     }
 
-    // Finds the handlers and the user value that are named in the attributes of a_element, and
-    // stores them in *a_node.
+    // Finds the functions that are named in the attributes of a template element, such as
+    // enter='this.EnterScan'. Stores them in *a_node, and also the value of the attribute "user".
     EOSSTS Bind(const OsXmlDocument& a_document, const OsXmlAtom& a_element,
                 OsXmlTemplateNode* a_node);
 
@@ -32,12 +33,14 @@ private:
     const OsXmlObject* FindObject(std::string_view a_name) const;
     void* FindFunction(const std::string& a_name);
 
-    // Instead of a name, the template can contain an address such as 0x7f001234. The number ends at
-    // a '.', a quote or a NUL.
+    // Returns true if a_text is a hexadecimal number. Instead of the name of an object or function,
+    // a template can contain its address, such as 0x7f001234.
     static bool IsNumber(std::string_view a_text)
     {
         return a_text.starts_with("0x") || a_text.starts_with("0X");
     }
+    // Converts a hexadecimal number. In the template, a '.' or a quote follows the number, and ends
+    // the conversion.
     static uintptr_t Number(std::string_view a_text)
     {
         return static_cast<uintptr_t>(strtoull(a_text.data(), nullptr, 16));
@@ -149,7 +152,7 @@ static void AppendChild(OsXmlTemplateNode* a_parent, OsXmlTemplateNode* a_previo
     if (a_parent == nullptr) {
         return;
     }
-    // An element uses the "unknown" and "unordered" handlers of its parent unless it has its own.
+    // An element uses the "unknown" and "unordered" functions of its parent unless it has its own.
     a_node->unknown = a_parent->unknown;
     a_node->unordered = a_parent->unordered;
     if (a_parent->firstChild == nullptr) {

@@ -13,20 +13,22 @@
 
 struct OsXmlCallback;
 
-// An object that has handler functions. See COsXml::DispatchAddObject.
+// An object whose functions can be called for the elements of a document. See
+// COsXml::DispatchAddObject.
 struct OsXmlObject {
     std::string name;
     std::string className;
     void* object;
 };
 
-// A handler function, and the object to which it belongs.
+// A function that is called for an element of a document, and the object to which it belongs.
 struct OsXmlHandler {
     void* object = nullptr;
     EOSSTS (*function)(OsXmlCallback* a_callback) = nullptr; // null: there is no handler
 };
 
-// An element of a template.
+// An element of a template, with the functions that are called for this element in a document. See
+// COsXml::DispatchLoad.
 struct OsXmlTemplateNode {
     const char* name = nullptr; // ends with a NUL
     uint32_t nameLength = 0;

@@ -1,4 +1,4 @@
-// Reads elements of any length, and calls handlers for the elements of a document.
+// Reads elements of any length, and calls handler functions for the elements of a document.
 
 #include "os/document/os_xmlwalk.h"
 

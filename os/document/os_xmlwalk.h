@@ -1,4 +1,5 @@
-// Functions that help to write handlers for COsXml.
+// Functions that help to write handler functions, which COsXml calls for the elements of a
+// document.
 
 #pragma once
 

@@ -58,10 +58,10 @@ enum EOSBOOL : int { OS_BOOL_FALSE = 0, OS_BOOL_TRUE = 1 };
 // How COsFile::SharedLibraryGetProc converts a function name into the symbol that it searches for.
 enum EOSFILEMANGLE : int {
     OS_FILEMANGLE_NONE = 1, // the symbol is the name itself
-    OS_FILEMANGLE_XML = 2,  // "A_B" stands for the function A::A_B(OsXmlCallback*)
-    // "A_B" stands for the function A::A_B(SimCallback*). "A_Create" and "A_Destroy" always stand
-    // for the functions CSimTolvane_Create and CSimTolvane_Destroy, which aren't members of a
-    // class.
+    OS_FILEMANGLE_XML = 2,  // converts "A_B" to the symbol of A::A_B(OsXmlCallback*)
+    // For functions of the simulator: converts "A_B" to the symbol of A::A_B(SimCallback*).
+    // "A_Create" and "A_Destroy" are always converted to the symbols of CSimTolvane_Create and
+    // CSimTolvane_Destroy, which aren't members of a class.
     OS_FILEMANGLE_SIMULATOR = 3,
 };
 // A flag for COsFile::SharedLibraryLoad. It sets LD_LIBRARY_PATH to the folder of the alternate
@@ -138,9 +138,11 @@ public:
     EOSSTS GetFilePointer64(uint64_t* a_offset);
     EOSSTS SetEndOfFile(); // truncates or extends the file to the current position
     EOSSTS Flush();        // waits until written data is on the disk
-    // Returns the times of the last access and the last modification, as a number of 100-nanosecond
-    // units since 1970 or as a date in UTC. Either pointer may be null.
+    // Returns the times of the last access and the last modification, in units of 100 nanoseconds
+    // since 1970. Either pointer may be null.
     EOSSTS GetFileTimes(uint64_t* a_accessed, uint64_t* a_modified);
+    // Returns the times of the last access and the last modification in UTC. Either pointer may be
+    // null.
     EOSSTS GetFileTimes(OsTimeRecord* a_accessed, OsTimeRecord* a_modified);
     // Sets the times of the last access and the last modification. If a pointer is null, that time
     // isn't changed.
@@ -249,7 +251,7 @@ public:
     static int PathRedirection(bool) { return 0; } // not supported
     static EOSSTS GetCurrentDir(char* a_buffer, size_t a_size);
     static EOSSTS SetCurrentDir(const char* a_folder);
-    // Returns the library's own folder for temporary files, and creates it if necessary.
+    // Returns the configured folder for temporary files, and creates it if necessary.
     static EOSSTS GetTempDir(char* a_buffer, size_t a_size);
     // Returns the environment variable TMPDIR, or "/tmp" if it isn't set.
     static EOSSTS GetTempDirFromOs(char* a_buffer, size_t a_size);
@@ -299,9 +301,10 @@ public:
     static EOSSTS Unpackage(const char* a_folder, const char* a_package, bool a_keepExistingFolder,
                             EOSSTS (*a_callback)(OsFilePackageProgress*), bool a_writeContentList);
 
-    // These functions create a package from several sources. Call PackageBegin, then PackageAdd for
-    // each source, then PackageCreate. Always call PackageEnd at the end, even after a failure.
-    // PackageCreate reports its progress to a_callback, which may be null.
+    // These functions write several files and folders into a package, which is a single compressed
+    // file. Call PackageBegin, then PackageAdd for each file or folder, then PackageCreate. Always
+    // call PackageEnd at the end, even after a failure. PackageCreate reports its progress to
+    // a_callback, which may be null.
     static EOSSTS PackageBegin(OsFilePackageDetails* a_details, bool a_withImages,
                                EOSSTS (*a_callback)(OsFilePackageProgress*), void* a_argument);
     // Adds a folder, a file, or the files that match a pattern. a_folderInPackage is the folder in
@@ -367,11 +370,11 @@ public:
     // null before the first call. Later calls free the previous list. If a single file is watched,
     // returns true and doesn't change *a_list.
     //
-    // The files are also compared before each call of the callback. So in the callback, new and
-    // changed files are normally listed as unchanged.
+    // In the callback of MonitorStart, new and changed files are normally listed as unchanged,
+    // because the files were already compared before the callback was called.
     bool SnapshotCompare(OsFileSnapshot** a_list);
-    // Frees the list that SnapshotCompare has returned. Also removes deleted files from the lists
-    // that later calls return.
+    // Frees the list that SnapshotCompare has returned. Also makes SnapshotCompare forget the files
+    // that it has listed as deleted. Otherwise, later lists could contain them again.
     void SnapshotClean(OsFileSnapshot** a_list);
 
     // Enables line editing and a history of lines for EditLineRead, if libedit is installed. The

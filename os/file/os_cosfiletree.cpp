@@ -39,8 +39,8 @@ static void TraceCreateOfExistingFolder(const char* a_folder)
                   OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
         return;
     }
-    // Two columns, each with 15 characters and a space. On other operating systems, they describe
-    // the caller. Here they are empty.
+    // The line has two columns for the caller of COsFile::Create, each with 15 characters and a
+    // space. On Linux, they are empty.
     const std::string noCaller(32, ' ');
     const std::string line = "exists: " + noCaller + a_folder + "\r\n";
     if (file.SetFilePointer(OS_FILEPOINTER_END, 0) == OS_STS_SUCCESS) {

@@ -53,7 +53,7 @@ std::shared_ptr<OsFileWatch> OsFileWatch::WatchFile(const std::string& a_file)
     return watch->StartWatching() ? watch : nullptr;
 }
 
-// Registers for events before it reads the files, so that no change in between is missed.
+// Starts the inotify watches before it reads the files, so that no change in between is missed.
 bool OsFileWatch::StartWatching()
 {
     m_inotify.Reset(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
@@ -66,8 +66,8 @@ bool OsFileWatch::StartWatching()
     return true;
 }
 
-// Registers the watched folder or file for events. Must be called again after a change, because the
-// folder or file may have been replaced. Returns false if the folder or file can't be watched.
+// Makes inotify watch the folder or file. Must be called again after a change, because the folder
+// or file may have been replaced. Returns false if the folder or file can't be watched.
 bool OsFileWatch::AddInotifyWatches()
 {
     constexpr uint32_t mask = IN_MODIFY | IN_CLOSE_WRITE | IN_DELETE_SELF | IN_MOVE_SELF;
@@ -77,9 +77,9 @@ bool OsFileWatch::AddInotifyWatches()
     if (m_file.empty()) {
         return hasFolder;
     }
-    // The file itself must be registered, too, because the folder doesn't report changes that are
-    // made through a hard link in another folder. If the folder isn't readable, IN_ATTRIB reports
-    // that the file was deleted or replaced.
+    // Watch the file itself, too, because watching its folder doesn't reveal changes that are made
+    // through a hard link in another folder. If the folder isn't readable, IN_ATTRIB reports that
+    // the file was deleted or replaced.
     const std::string file = m_folder + m_file;
     struct stat state;
     inotify_add_watch(m_inotify.Get(), file.c_str(), hasFolder ? mask : mask | IN_ATTRIB);

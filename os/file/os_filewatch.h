@@ -51,11 +51,12 @@ public:
     // Makes WaitForChange return STOPPED, both in a current call and in all later calls.
     void Stop();
 
-    // Returns true if the files have changed since the previous comparison. If a_list isn't null,
-    // *a_list must be null or the list of an earlier call. The function frees this list, and
-    // *a_list receives a new one.
+    // Returns true if the watched files have changed since the previous comparison. If a_list isn't
+    // null, *a_list receives a list of the watched files, which says how each file has changed.
+    // Initialize *a_list with null before the first call. Later calls free the previous list.
     bool Compare(OsFileSnapshot** a_list = nullptr);
-    // Removes deleted files from the lists that later calls of Compare return.
+    // Makes Compare forget the files that it has found to be deleted. Otherwise, later lists would
+    // contain them again.
     void RemoveDeletedFilesFromList();
     // Returns true if a folder is watched, and false if a single file is watched.
     bool IsWatchingFolder() const { return m_file.empty(); }

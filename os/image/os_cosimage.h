@@ -92,8 +92,8 @@ public:
                   const char* a_certificatePassword = nullptr,
                   const char* a_encryptionProfile = nullptr, bool a_signAsConfigured = false);
     // Closes the image file, and deletes it if it is temporary or if a_deleteOutput is true. If
-    // a_deleteInput is true, also deletes the file with the image data. The third argument is
-    // ignored.
+    // a_deleteInput is true, also deletes the file from which the image data was read. The third
+    // argument is ignored.
     EOSSTS Close(bool a_deleteInput = false, bool a_deleteOutput = false, bool = false);
 
     // Sets the metadata for all PDF/raster files that are created from now on. a_text may have any
@@ -110,7 +110,7 @@ public:
     // a_reportImage doesn't change.
     EOSSTS Open(const char* a_fileName, char* a_reportImage, uint32_t a_size,
                 EOSIMAGEFILEFORMAT* a_format = nullptr);
-    // GetHeaderData copies the part of the file before the image data to a_buffer. Returns
+    // GetHeaderData copies the part of the image file before the image data to a_buffer. Returns
     // OS_STS_NOROOM if this part is larger than a_size. GetImageData copies up to a_bytes bytes of
     // the image data, starting at a_offset. *a_transferred receives the number of copied bytes.
     //
@@ -121,9 +121,9 @@ public:
     EOSSTS GetHeaderData(void* a_buffer, uint32_t a_size, uint32_t* a_transferred);
     EOSSTS GetImageData(void* a_buffer, uint32_t a_offset, uint32_t a_bytes,
                         uint32_t* a_transferred);
-    // Copies the file to a_fileName. Adds the file header if the file is a bitmap without one.
-    // Returns OS_STS_FAILED for files with the format OS_IMAGEFILEFORMAT_TIFFMULTIPAGE,
-    // OS_IMAGEFILEFORMAT_RAWBMP2 or OS_IMAGEFILEFORMAT_BYTES.
+    // Copies the image file to a_fileName. Adds the file header if the image file is a bitmap
+    // without one. Returns OS_STS_FAILED for files with the format
+    // OS_IMAGEFILEFORMAT_TIFFMULTIPAGE, OS_IMAGEFILEFORMAT_RAWBMP2 or OS_IMAGEFILEFORMAT_BYTES.
     EOSSTS Save(const char* a_fileName);
 
 private:

@@ -88,8 +88,8 @@ EOSSTS COsImageImpl::CreateBitmap(const OsImageRequest&, std::string_view a_imag
 }
 
 // Decompresses the image into the file a_outputPath. Calls the function that
-// RegisterDecompressionFunction has set, or else the function in the list that
-// COsCfg::PramuxGetReportFunctions returns.
+// RegisterDecompressionFunction has set. If it hasn't set any, searches for the function of a
+// plug-in (see COsCfg::PramuxGetReportFunctions).
 EOSSTS COsImageImpl::Decompress(const char* a_outputPath)
 {
     if (m_decompress == nullptr) {

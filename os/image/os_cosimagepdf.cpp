@@ -196,7 +196,7 @@ EOSSTS COsImageImpl::CreatePdfraster(const OsImageRequest& a_request, std::strin
         OS_LOG_ERROR("PDF/raster: %s", error.what());
         return output.HasWriteFailed() ? OS_STS_IOERROR : OS_STS_FAILED;
     }
-    // GetImageData returns the complete file as image data.
+    // For a PDF/raster file, GetImageData returns the complete file, including its header.
     m_pageOffset = 0;
     m_headerBytes = 0;
     m_image.bytes = static_cast<uint32_t>(output.Size());

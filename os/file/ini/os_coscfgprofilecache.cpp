@@ -68,9 +68,9 @@ bool OsIniCache::ApplyEdits(const std::vector<Edit>& a_edits, OsIniText& a_text)
     return isDone;
 }
 
-// Reads the file and applies the changes that haven't been written yet. Returns false if the file
-// exists but can't be read, or if the text becomes too large. If the file can't be read, the
-// previous text is kept.
+// Reads an INI file, and applies the changes of this process that haven't been written yet. Returns
+// false if the file exists but can't be read, or if the text becomes too large. If the file can't
+// be read, the previous text is kept.
 bool OsIniCache::Load(IniFile& a_file)
 {
     const OsFileState state(a_file.path);
@@ -83,7 +83,8 @@ bool OsIniCache::Load(IniFile& a_file)
     }
     a_file.text = OsIniText(*content);
     a_file.state = state;
-    // If the file has grown, the changes may no longer fit.
+    // If another process has enlarged the INI file, the changes of this process may no longer fit,
+    // because the size of INI files is limited.
     if (!ApplyEdits(a_file.edits, a_file.text)) {
         OS_LOG_SEVERE(s_tooLarge, a_file.path.c_str());
         return false;
@@ -91,8 +92,8 @@ bool OsIniCache::Load(IniFile& a_file)
     return true;
 }
 
-// Reads the file again if another process has changed it, and applies the changes of this process
-// to the new text. If the file was deleted, the previous text is kept.
+// Reads an INI file again if another process has changed it, and applies the changes of this
+// process to the new text. If the file was deleted, the previous text is kept.
 void OsIniCache::ReloadIfChanged(IniFile& a_file)
 {
     const OsFileState state(a_file.path);
@@ -111,7 +112,7 @@ OsIniCache::IniFile* OsIniCache::Find(const std::string& a_path)
     return found == m_files.end() ? nullptr : &*found;
 }
 
-// Writes all files and removes them from the cache. A file that can't be written remains in the
+// Writes all INI files and removes them from the cache. A file that can't be written remains in the
 // cache, because its folder may become available again.
 void OsIniCache::FlushAndEvictAllFiles()
 {

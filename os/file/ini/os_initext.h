@@ -12,8 +12,8 @@
 // part of the key's name.
 class OsIniText {
 public:
-    // The maximum size in bytes of a file that can be changed. By default, a larger file is read
-    // only up to this size.
+    // The maximum size in bytes of an INI file that can be changed. It is also the default for
+    // a_maxBytes of the constructor.
     static constexpr size_t ms_maxFileSize = 8192;
 
     OsIniText() = default;

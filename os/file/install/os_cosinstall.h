@@ -99,9 +99,11 @@ public:
     // - OS_STS_ACCESSDENIED: this process doesn't run as root. Nothing is deleted.
     EOSSTS DeleteDriver(OsInstallDriverItem* a_driver, bool a_isDryRun,
                         const char* const** a_steps = nullptr);
-    // Deletes all flatbed drivers, unless another driver is still installed.
+    // Deletes all flatbed drivers. Does nothing if the driver of a sheet-fed scanner is installed,
+    // because this driver may need them.
     EOSSTS DeleteFlatbeds(bool a_isDryRun);
-    // Deletes the folders of the configured brand, unless a driver is still installed.
+    // Deletes the folders of the configured brand, such as /opt/morva, unless they still contain a
+    // driver.
     EOSSTS DeleteBrand(bool a_isDryRun);
     // Deletes the folders in OsInstallDriverItem::programGroups.
     EOSSTS DeleteProgramGroup(OsInstallDriverItem* a_driver, bool a_isDryRun);

@@ -43,7 +43,7 @@ static bool ContainsHomeFolder(const std::string& a_folder)
     return holdsOne;
 }
 
-// A deletion, including everything that is deleted as a result of it. A dry run doesn't delete
+// Deletes folders when drivers are uninstalled, and records the steps. A dry run doesn't delete
 // anything, but continues as if it had.
 class OsDriverDeletion {
 public:

@@ -29,8 +29,9 @@
 // The tables for sorting the rotations of one text. Each level of the recursion has its own tables.
 // The start of this file explains the terms.
 struct OsRotationTables {
-    // The high and the low rotations, in groups with the same first symbol. Each group has an
-    // additional element: at its end for high rotations, and at its start for low rotations.
+    // highs and lows contain the high and the low rotations (see the start of this file), grouped
+    // by their first symbol. Each group has an additional element: at its end for high rotations,
+    // and at its start for low rotations.
     //
     // SortRotationsFromValleys needs this element, because it writes a rotation to the group before
     // it checks whether the rotation belongs there. This is faster than a branch that the processor
@@ -41,17 +42,19 @@ struct OsRotationTables {
     // The starts of the valleys (see the start of this file) in descending order. But if a valley
     // starts at 0, it comes first.
     std::vector<uint32_t> valleys;
-    // The starts of the valleys in sorted order, after an unused first element.
+    // The starts of the valleys (see the start of this file) in sorted order, after an unused first
+    // element.
     std::vector<uint32_t> sorted;
-    // sortedEnd[symbol] is the index in `sorted` of the last valley that begins with this symbol.
+    // The valleys (see the start of this file) up to sorted[sortedEnd[symbol]] begin with this
+    // symbol or a smaller one.
     std::vector<uint32_t> sortedEnd;
-    // For the valley that starts at the position p, lengths[p / 2] is the distance to the next
-    // valley, and numbers[p / 2] is the number of the valley. Valleys are at least two positions
-    // apart, so no two of them have the same index.
+    // For the valley (see the start of this file) that starts at the position p, lengths[p / 2] is
+    // the distance to the next valley, and numbers[p / 2] is the number of the valley. Valleys are
+    // at least two positions apart, so no two of them have the same index.
     std::vector<uint32_t> lengths;
     std::vector<uint32_t> numbers;
-    // The text for the next level of the recursion. It consists of the numbers of the valleys in
-    // the order in which they follow each other. This sequence is stored twice in succession.
+    // The numbers of the valleys (see the start of this file) in the order in which the valleys
+    // follow each other, twice in succession. SortValleys calls itself with this text.
     std::vector<uint32_t> text;
 };
 
@@ -88,15 +91,16 @@ void FindValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
         a_tables.valleys[valleys] = start + 1 < length ? start + 1 : start + 1 - length;
         valleys += isNextLow & ~isLow;
         a_tables.lowEnd[symbols[start]] += isLow;
-        // This counts all rotations. ComputeGroupBounds subtracts the low ones.
+        // Counts all rotations, not only the high ones (see the start of this file).
+        // ComputeGroupBounds subtracts the low ones.
         ++a_tables.highEnd[symbols[start]];
         isNextLow = isLow;
     }
     a_tables.valleys.resize(valleys);
 }
 
-// Converts the numbers of high and low rotations, which FindValleys has counted, into the start and
-// the end of each group.
+// Computes the position of each group in a_tables.highs and a_tables.lows (see OsRotationTables).
+// FindValleys has counted the rotations in each group.
 void ComputeGroupBounds(OsRotationTables& a_tables)
 {
     const size_t alphabet = a_tables.highEnd.size();
@@ -115,9 +119,10 @@ void ComputeGroupBounds(OsRotationTables& a_tables)
     a_tables.lows.resize(low);
 }
 
-// Sorts all rotations. The sorted valleys must be in a_tables.sorted. Calls a_visit for each
-// rotation, from the largest to the smallest, with three arguments: the start of the rotation, the
-// symbol before this start, and whether the rotation is a valley.
+// Sorts all rotations by a sweep (see the start of this file), based on the order of the valleys in
+// a_tables.sorted. Calls a_visit for each rotation, from the largest to the smallest, with three
+// arguments: the start of the rotation, the symbol before this start, and whether the rotation is a
+// valley.
 template <class Symbol, class Take>
 void SortRotationsFromValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables,
                               const Take& a_visit)

@@ -102,7 +102,8 @@ uint32_t PackBits(uint8_t* a_out, const uint8_t* a_in, size_t a_length)
         if (*control != 0) {
             open();
         }
-        // The file format requires that the last of the equal bytes belongs to the next group.
+        // The file format requires that the last of the equal bytes is stored after the next
+        // control byte.
         const uint8_t* const first = a_in++;
         while (end - a_in > 1 && a_in[0] == a_in[1] && a_in - first < s_maxGroupSize) {
             ++a_in;

@@ -83,7 +83,7 @@ EOSSTS TreePackager::AddFile(const OsFileProperties& a_file, const std::string& 
     if (status == OS_STS_SUCCESS) {
         status = content.Size64(&size);
     }
-    // The total size in the package also counts images that aren't added to the package.
+    // The total size in the package's header includes images, even if they aren't added.
     m_bytes += size;
     if (status != OS_STS_SUCCESS || OsIsExcludedFromPackage(a_file, m_withImages) ||
         !OsIsValidPathInPackage(a_pathInPackage)) {

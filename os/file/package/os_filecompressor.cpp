@@ -24,7 +24,7 @@ constexpr uint32_t s_pieceSize = 32 * 1024 * 1024; // bytes of the original data
 // 32 bytes. This check is necessary because some log files contain binary data.
 bool BeginsWithText(COsFile& a_file)
 {
-    // The first bytes aren't checked, because they may be a byte order mark.
+    // The check for text ignores the first three bytes, because they may be a byte order mark.
     constexpr size_t mark = 3;
     char start[32];
     size_t count = 0;

@@ -41,7 +41,8 @@ class CPackageImpl;
 //
 // To create a package, call OpenScript, then Pack. To use a package, call OpenPackage. Then Get
 // returns its properties, Unpack extracts its files, and GetPacket reads the files for one
-// destination in parts. After a failure, Get(PG_FIELD_LASTERROR) returns a message.
+// component, such as the scanner, in parts. After a failure, Get(PG_FIELD_LASTERROR) returns a
+// message.
 class OS_EXPORT CPackage {
 public:
     CPackage();
@@ -69,9 +70,9 @@ public:
     EPGSTS Get(EPGFIELD a_field, char* a_buffer, int a_size);
     EPGSTS Set(EPGFIELD a_field, const char* a_text); // not supported
 
-    // Reads the next part of the files for a_destination. Call this function until *a_percent is
-    // 100. *a_read receives the number of bytes. *a_fileDone is 1 if the part is the last one of a
-    // file, otherwise 0.
+    // Reads the next part of those files in the package that are intended for a_destination, such
+    // as the scanner. Call this function until *a_percent is 100. *a_read receives the number of
+    // bytes. *a_fileDone is 1 if the part is the last one of a file, otherwise 0.
     //
     // To cancel, call the function with a_size 0. The next call then starts again with the first
     // file.

@@ -27,7 +27,8 @@ public:
                      unsigned char* a_fileDone, EPGDESTINATION a_destination);
 
 private:
-    // The progress of GetPacket through the files for one destination. All sizes are in bytes.
+    // How far GetPacket has read the files for one component, such as the scanner (see
+    // EPGDESTINATION). All sizes are in bytes.
     struct ReadProgress {
         size_t file = 0;            // index of the current file in m_package.files
         uint32_t fileBytesRead = 0; // already read from the current file

@@ -19,7 +19,7 @@ enum EPGTYPE : uint32_t {
     PG_TYPE_ECDO = 11,
 };
 
-// The description of a file in a package.
+// The description of a file in a package (see CPackage).
 struct PgFile {
     std::string name;
     std::string description;
@@ -31,7 +31,7 @@ struct PgFile {
     std::array<char, 16> tag = {}; // a copy of an identification in the file's data, if it has one
 };
 
-// The description of a package.
+// The description of a package (see CPackage), with the list of its files.
 struct PgPackage {
     uint32_t model = 0;
     uint32_t type = 0;
@@ -46,7 +46,7 @@ inline constexpr char g_pgFormat = 1;
 inline constexpr size_t g_pgTableSize = 32'768;
 inline constexpr size_t g_pgDataStart = 1 + g_pgTableSize;
 inline constexpr size_t g_pgMaxFiles = 127;
-// The maximum length of strings in the table.
+// The maximum length of strings in the table of a package file.
 inline constexpr size_t g_pgMaxNameLength = 63; // for names and descriptions
 inline constexpr size_t g_pgMaxVersionLength = 31;
 

@@ -1,4 +1,5 @@
-// Implements CPackage::GetPacket, which reads the files for one destination in parts.
+// Implements CPackage::GetPacket, which reads the files for one component, such as the scanner, in
+// parts.
 
 #include "os/file/package/pg_cpackageimpl.h"
 

@@ -1,5 +1,5 @@
-// Reads and writes the resources in a library file. A directory at the end of the file contains the
-// name and the position of each resource.
+// Reads and writes the resources in a library file. The resource directory, a table at the end of
+// the file, contains the name and the position of each resource.
 
 #pragma once
 
@@ -22,15 +22,15 @@ struct OsResourceDirectory {
     std::string_view image; // the content of the file without its resources
     std::vector<OsResource> resources;
 
-    // Reads the directory at the end of a_fileContent, which is the complete content of the library
-    // file. Returns OS_STS_NOTAVAILABLE if there is no directory, and OS_STS_FAILED if the
-    // directory contains a position outside the file.
+    // Reads the resources of a library file. a_fileContent is the complete content of the file.
+    // Returns OS_STS_NOTAVAILABLE if the file has no table of resources at its end, and
+    // OS_STS_FAILED if the table contains a position outside the file.
     EOSSTS Read(std::string_view a_fileContent);
     // Returns the resource with this name, or null.
     OsResource* Find(std::string_view a_name);
-    // Replaces the resource with this name, or adds it. Returns false if the directory is full or
-    // if the name is empty or too long.
+    // Replaces the resource with this name, or adds it. Returns false if there are too many
+    // resources, or if the name is empty or too long.
     bool Set(std::string_view a_name, std::string_view a_data);
-    // Returns the new content of the library file, including the resources and the directory.
+    // Returns the new content of the library file, including the resources.
     std::string Write() const;
 };
