@@ -110,8 +110,8 @@ static OsMutex s_dataLock; // held while a task is processed
 // (CDev::GetScannerDataStore).
 static OsNeverDestroyed<OsPtr<CDevData>> s_ownDataStorage;
 static OsPtr<CDevData>& s_ownData OS_GUARDED_BY(s_dataLock) = *s_ownDataStorage;
-// The number of the driver whose object DataEntry uses (see s_driverCount). 0 if DataEntry doesn't
-// use the object of a driver.
+// If DataEntry uses the CDevData object of a driver, this is the number of that driver (see
+// s_driverCount), otherwise 0.
 static unsigned s_dataDriverNumber OS_GUARDED_BY(s_dataLock) = 0;
 
 static ReplyStorage<DataEntry> s_dataReplies;
@@ -185,8 +185,8 @@ static void CloseDriverAndDataAtExit()
     // steady_clock.
     const std::unique_lock alone(s_driverLock, std::chrono::system_clock::now() + timeout);
     if (!alone) {
-        // The task is still running. Block calls to device libraries, because the process destroys
-        // their data next.
+        // The process is ending, but a task is still running. Block calls to device libraries,
+        // because their data is destroyed next.
         return CDevDevice::BlockLibraryCallsForever();
     }
     const OsGuard guard(s_dataLock);

@@ -11,7 +11,7 @@ OS_EXPORT const char* DriverEntry(const char* a_task);
 // Reads and changes the data that is stored about each scanner between sessions, such as its meters
 // and the history of its scans.
 OS_EXPORT const char* DataEntry(const char* a_task);
-// Passes tasks about events of scanners to a separate library.
+// Passes a task about events of scanners to the library lunefold.dll.so, and returns its reply.
 OS_EXPORT const char* DeviceEvent(const char* a_task);
 // Collects the logs of other processes. Also reports which processes use the files that are
 // installed with the driver.

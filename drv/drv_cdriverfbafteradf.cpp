@@ -15,8 +15,8 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 
-// The interval at which the thread checks whether it can continue, for example because the task
-// lock is free.
+// The thread of CDrvFbAfterAdf pauses for this time before it checks again, for example whether the
+// task lock is free.
 static constexpr int s_pauseMs = 5;
 
 bool CDrvFbAfterAdf::CheckScanFbAfterAdf()
@@ -116,7 +116,8 @@ void CDrvFbAfterAdf::PassBaton()
     turn.unlock();
     while (status != OS_STS_SUCCESS && m_driver.IsAskingUser() &&
            m_thread.GetCommand() == OS_THREADCMD_RUN) {
-        // Wait until the user has read the error message. The front end gets the status afterwards.
+        // Wait until the user has closed the error message. The front end gets the status
+        // afterwards.
         m_thread.Rest(s_pauseMs);
     }
     m_transitionStatus.store(status == OS_STS_SUCCESS      ? DEV_STS_SUCCESS

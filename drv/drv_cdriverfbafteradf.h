@@ -32,10 +32,12 @@ public:
     void Start(bool a_hasFeederImages);
     // Allows the next call of Start. Call this when a scan begins that may continue on the flatbed.
     void AllowNextFlatbedScan();
-    // Stops the thread and waits for its end. Call this before a scan starts or ends.
+    // Stops the thread that continues the scan on the flatbed, and waits for its end. Call this
+    // before a scan starts or ends.
     void StopThreadAndWait();
-    // Returns the status to report to the front end instead of an image, for example while the
-    // thread is running. DEV_STS_SUCCESS means that images can be fetched as usual.
+    // Returns the status that the front end gets instead of an image, for example while the scan
+    // changes from the feeder to the flatbed. DEV_STS_SUCCESS means that images can be fetched as
+    // usual.
     EDEVSTS GetTransitionStatus() const { return m_transitionStatus; }
 
 private:

@@ -37,8 +37,8 @@ private:
     const CDbStateScope m_state{DB_STATE_COLORLEARNING};
 };
 
-// The lowest color amount and threshold in the reports of the scanned images, and the number of
-// sheets. The first two are empty until a report contains a number.
+// What the driver learns about color pages: the lowest amount of color and the lowest threshold
+// that the images of the scan report. Both are empty until an image reports a number.
 struct LearnedColorLimits {
     std::optional<int> amount;
     std::optional<int> threshold;

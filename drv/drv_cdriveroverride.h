@@ -11,8 +11,8 @@ class CDatabase;
 
 class COverride {
 public:
-    // Reads a_text, the content of the front end's file, and stores the document type and the color
-    // in the database (CDatabase::GetOverride). If one of them is unknown, the function fails, but
+    // Reads a_text, an XML text with an <override> element. Stores its document type and color in
+    // the database (CDatabase::GetOverride). If one of the two is unknown, the function fails, but
     // may have stored the other.
     static EOSSTS Process(const std::string& a_text, CDatabase* a_database);
 

@@ -22,7 +22,7 @@ bool CDriver::DeleteEncryptedImagesOfLastScan()
 {
     DevDeleteOldFrontEndFolders();
     const std::string pages = DevFrontEndFolderPath() + "/tmp*.pdf";
-    // This fails if there are no such files.
+    // Ignore the status, because Delete also fails if there are no encrypted copies.
     std::ignore = COsFile::Delete(pages.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true);
     if (COsFile::Exists(pages.c_str())) {
         OS_LOG_ERROR("CDriver::ScanBegin: failed to delete <%s>, returning busy...", pages.c_str());

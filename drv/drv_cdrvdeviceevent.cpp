@@ -1,4 +1,5 @@
-// DeviceEvent: passes tasks about events of scanners to a separate library in the same folder.
+// DeviceEvent: passes tasks about events of scanners to the library lunefold.dll.so, which is in
+// the same folder as the driver.
 
 #include <array>
 #include <cerrno>
@@ -17,11 +18,11 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Loads the separate library for events of scanners, and sends tasks to this library.
+// Loads the library lunefold.dll.so, and sends tasks about events of scanners to it.
 class CDrvDeviceEvent {
 public:
     EOSSTS Init();
-    // Sends a task to the library. Returns true if the library must be unloaded afterwards.
+    // Sends a task to lunefold.dll.so. Returns true if this library must be unloaded afterwards.
     // *a_reply is empty if the library hasn't returned a reply.
     bool DeviceEvent(const char* a_task, std::string* a_reply);
 

@@ -56,8 +56,9 @@ bool CDrvDispatch::Process(const char* a_task, std::string_view a_firstCommand)
     return m_isDriverClosing;
 }
 
-// Handles a task without a known command, or with invalid XML. a_command is the name of the first
-// command. <interfaceopen> and <interfaceclose> close the driver even then.
+// Handles a task in which no known command was found, for example because the XML is invalid.
+// a_command is the name of the first command. If this is <interfaceopen> or <interfaceclose>, the
+// driver is closed.
 //
 // If the scanner isn't available, the reply may report this instead of the error in the task.
 void CDrvDispatch::HandleUnknownCommand(std::string_view a_command)

@@ -28,8 +28,8 @@ const DrvRegion& DrvGetImageOrBarcodeRegion(const std::string& a_name);
 // empty.
 std::string DrvCreateSheetSortingReport(std::string_view a_reportType, std::string_view a_rulesXml);
 
-// Writes settings into a_document, which the caller begins and finishes. If one of the functions
-// returns false, the document is incomplete and must not be used.
+// Writes settings into a reply. The caller begins and finishes the reply (a_document). If one of
+// the functions returns false, the reply is incomplete and must not be used.
 class CDrvReports {
 public:
     CDrvReports(CDatabase& a_database, COsXmlTask& a_document)
@@ -41,25 +41,29 @@ public:
     // *a_setting is empty if the reply should only contain the status.
     const char* Find(const char* a_keyword, DbSetting* a_setting);
 
-    // Adds the setting with its current value, its default, and the values that can be chosen.
+    // Adds a setting to the reply, with its current value, its default, and the values that can be
+    // chosen.
     bool AddSetting(const DbSetting& a_setting);
     // Options that determine which settings AddSettingsMarkedAsChanged adds.
     struct ChangesOptions {
-        // Adds only settings of the current camera and of the whole scanner.
+        // If true, AddSettingsMarkedAsChanged only adds settings of the current camera and of the
+        // whole scanner.
         bool isOnlyCurrentCamera = false;
-        // Adds the image format first, even if it hasn't changed.
+        // If true, AddSettingsMarkedAsChanged first adds the image format, even if it hasn't
+        // changed.
         bool isFormatAlwaysAdded = true;
     };
-    // Adds the settings that have changed since CDatabase::NotifyResetAll was called.
+    // Adds the changed settings to the reply: those that have changed since
+    // CDatabase::NotifyResetAll was called. Returns false on errors.
     bool AddSettingsMarkedAsChanged(const ChangesOptions& a_options);
     bool AddSettingsMarkedAsChanged() { return AddSettingsMarkedAsChanged({}); }
     bool AddRegion(const DrvRegion& a_region);
     bool AddCameraWindowList();
 
-    // Adds the values that can be chosen now (DbValueKind::CURRENT), or all values that the scanner
-    // supports (DbValueKind::DEFAULT). Each value has its keyword and its text for users.
+    // Adds a list of values to the reply: the values that can be chosen now (DbValueKind::CURRENT),
+    // or all values that the scanner supports (DbValueKind::DEFAULT).
     void AddValueList(const DbSetting& a_setting, DbValueKind a_valueKind);
-    // Adds the minimum, maximum and step of a number.
+    // Adds the minimum, maximum and step of a number to the reply.
     void AddLimits(const DbLimits& a_limits);
 
 private:

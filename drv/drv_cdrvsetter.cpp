@@ -262,7 +262,8 @@ void CDrvSetter::SetRegionOfCamera(EDBBIN a_bin)
     }
 }
 
-// Sets the values and limits of all elements of a region. Stops at the first error.
+// Sets the position, size and angle of the image area, and the limits of these settings. Stops at
+// the first error.
 EDBSTS CDrvSetter::SetRegionValuesAndLimits(EDBBIN a_bin)
 {
     const std::array<EDBID, 5>& ids = DrvGetImageOrBarcodeRegion(m_record.id).ids;

@@ -74,7 +74,8 @@ public:
 
     // Applies the <set> command to a single setting.
     const char* SetCurrentLexicon();
-    // Applies the <set> command to a region, such as that of the image.
+    // Applies a <set> command that changes an area of the sheet: the area of the image, or the area
+    // in which the scanner searches for barcodes.
     const char* SetRegion();
     // Turns on the windows that the <set> command lists, and turns off all others.
     const char* SetWindowEnabledList();

@@ -27,7 +27,7 @@ enum EDRVSTATE : int {
     DRV_STATE_LAST = 10,
 };
 
-// Sets of states: one bit for each state.
+// Sets of driver states, such as the states in which a command is allowed. Each state is one bit.
 enum EDRVSTATEMASK : unsigned {
     DRV_IN_CLOSED = 1U << DRV_STATE_CLOSED,
     DRV_IN_OPENED = 1U << DRV_STATE_OPENED,
@@ -45,10 +45,11 @@ enum EDRVSTATEMASK : unsigned {
 
 // Who locks the scanner for a command.
 enum class DrvScannerLocking {
-    // The driver (CDriver::LockScannerOrGetRefusal). It refuses the command if the scanner isn't
-    // available.
+    // The driver makes sure that the scanner is locked before it executes the command. If the
+    // scanner isn't available, the driver refuses the command.
     BY_DRIVER,
-    // The command itself, if necessary.
+    // The driver executes the command without locking the scanner. If the command needs the lock,
+    // it acquires the lock itself.
     BY_COMMAND,
 };
 
@@ -128,12 +129,13 @@ struct DrvCommand {
 
     const char* about = nullptr; // what the command does
     const char* example = "";    // the text between the tags of the command
-    // What has to be done before the example can run. "stampgraphic=on" stands for changing this
-    // setting, and "<create>" for running the example of this command.
+    // What the test must do before it runs `example`. "stampgraphic=on" stands for changing this
+    // setting, and "<create>" for running the example of the command <create>.
     const char* prerequisite = "";
 };
 
-// Returns true if the name and the states in the row are valid.
+// Returns false if a row in a table of commands has a mistake, such as a missing name, or no state
+// in which the command is allowed.
 constexpr bool DrvIsValidCommandRow(const DrvCommand& a_row)
 {
     return !a_row.name.empty() &&

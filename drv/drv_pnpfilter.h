@@ -13,7 +13,7 @@ public:
 
     // Removes the flatbed that belongs to the open scanner from a_deviceListXml, a <pnpchange>
     // element. Returns the rest, or "" if no device remains. If this flatbed is a separate
-    // accessory, other devices may be removed, too.
+    // accessory, the function also removes other scanners while the flatbed is connected.
     //
     // Exception: the flatbed isn't removed if the element says that the flatbed has been
     // disconnected, or connected again. The function then updates the name of its device file in

@@ -166,7 +166,8 @@ private:
                          "<datafile> subcommand");
     }
 
-    // Reads a region. Each <range> contains the limits of the element before it.
+    // Reads a <region> element: the position, size and angle of an area on the sheet. Each <range>
+    // contains the limits of the element before it.
     EOSSTS ReadRegionElement(const OsXmlNode& a_region)
     {
         std::string last;
@@ -287,7 +288,7 @@ private:
 
     // ---- Applying a <set>
 
-    // Applies m_set and returns the status for the reply.
+    // Applies the <set> command whose content is in m_set. Returns the status for the reply.
     const char* ApplySet()
     {
         CDrvSetter setter(m_database, m_set);

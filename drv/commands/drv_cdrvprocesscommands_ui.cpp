@@ -48,7 +48,8 @@ public:
         }
     }
 
-    // The reply contains the settings for debugging, because the user may have changed them.
+    // The reply contains the debug settings, such as the log level, because the user may have
+    // changed them in the settings window.
     EOSSTS ExitUiend()
     {
         Close();
@@ -80,8 +81,8 @@ public:
     }
 
 private:
-    // Returns true if the scanner is locked as long as the window is open. Otherwise, each scan
-    // locks the scanner.
+    // Returns true if the scanner is locked as long as the settings window is open. Otherwise, each
+    // scan locks the scanner.
     bool IsScannerLockedWhileOpen()
     {
         constexpr long asModelSays = 2;

@@ -185,8 +185,8 @@ EOSSTS CDbc::Compile(const std::string& a_name, const char* a_mergedRootName,
 
 namespace {
 
-// Starts the OS services for the compiler. If a driver is already running in this process, the
-// compiler uses its services.
+// Starts the OS services for the compiler, which converts .dbc files to resources (DbcEntry). If a
+// driver is already running in this process, the compiler uses the driver's services.
 class CompilerServicesScope {
 public:
     CompilerServicesScope()

@@ -107,7 +107,7 @@ public:
     }
 
 private:
-    // The fields that each item must have.
+    // The fields that each <item> in the source (lookup.dbc) must have.
     enum Field : unsigned {
         FIELD_ID = 1,
         FIELD_LEXICON = 2,

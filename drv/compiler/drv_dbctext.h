@@ -38,7 +38,7 @@ struct DbcResourceContent {
     int records = 0;
     int enums = 0; // number of values in all enumerations
 
-    // Completes `text`: puts the records into the element a_rootName, whose attributes contain the
-    // size and the number of records.
+    // Completes `text`, which contains the records: encloses them in the element a_rootName. The
+    // attributes of this element contain the size of the complete text and the number of records.
     void AddRootElement(std::string_view a_rootName);
 };

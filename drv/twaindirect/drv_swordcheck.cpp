@@ -45,8 +45,9 @@ public:
     ESWORDSTATUS Check(CSwordStream& a_stream) { return CheckChildren(a_stream); }
 
 private:
-    // Checks the children of a part. The first child that is neither valid nor ignored determines
-    // the status of the part, and the remaining children aren't checked.
+    // Checks the children of a_parent, such as the sources of a stream. If a child is neither valid
+    // nor ignored, a_parent gets the status of this child, and the remaining children aren't
+    // checked.
     template <class Parent, class... Context>
     ESWORDSTATUS CheckChildren(Parent& a_parent, const Context&... a_context)
     {

@@ -2,9 +2,9 @@
 
 #include "drv/twaindirect/drv_swordtree.h"
 
-// Checks which parts of an action the scanner supports, without changing any setting. Returns the
-// status of the action. Also stores the results in the `status` members of the action and its
-// parts.
+// Checks which parts of an action in a TWAIN Direct task the scanner supports, without changing any
+// setting. Returns the status of the action. Also stores the results in the `status` members of the
+// action and its parts.
 ESWORDSTATUS SwordValidateAction(CSwordAction& a_action);
 
 // Call this if the scanner doesn't support the value in the member a_memberName of a_node. Returns

@@ -40,7 +40,8 @@ static void AddValue(OsJsonWriter& a_json, const std::string& a_value)
     }
 }
 
-// Writes the parts in a_nodes that were applied successfully, with their children.
+// Writes the parts of a TWAIN Direct task (a_nodes) that were applied successfully, with their
+// children.
 template <class Node>
 static void AddAppliedNodes(OsJsonWriter& a_json, const std::vector<Node>& a_nodes)
 {

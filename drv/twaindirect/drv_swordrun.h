@@ -4,8 +4,9 @@
 
 class CDatabase;
 
-// Executes an action that SwordValidateAction has checked, and returns the result. If this is
-// SWORDSTATUS_FAIL, a_action.error contains the reason. Unsupported actions are ignored.
+// Executes an action of a TWAIN Direct task. SwordValidateAction must have checked the action
+// before. Returns the result. If this is SWORDSTATUS_FAIL, a_action.error contains the reason.
+// Unsupported actions are ignored.
 //
 // If the action selects an encryption profile, *a_encryptionProfile is set to the content of this
 // profile.

@@ -139,8 +139,9 @@ constexpr std::string_view GetChildListName()
     return {};
 }
 
-// Reads a list of parts, and all levels below these parts. Returns false if the structure is
-// invalid. *a_errorKey is then set to the path of the first invalid member.
+// Reads a JSON array of a TWAIN Direct task, such as "streams", with all levels below. Returns
+// false if the structure is invalid. *a_errorKey is then set to the path of the first invalid
+// member.
 template <class Node>
 static bool ReadNodeList(const OsJsonProperty& a_parentJson, const SwordNode& a_parentNode,
                          std::vector<Node>* a_nodes, std::string* a_errorKey)

@@ -66,9 +66,8 @@ struct SwordNode {
     bool IsDriverSpecific() const { return owner == SwordVendorKind::OWN; }
 };
 
-// Each of the following classes is one kind of part of a task. For example, a CSwordValue is an
-// entry of the JSON array "values" (ms_list), and its `word` is the entry's member "value"
-// (ms_word).
+// Each of the following classes is an entry of a JSON array in a TWAIN Direct task. ms_list is the
+// name of the array. ms_word is the name of the member whose value is in SwordNode::word.
 struct CSwordValue : SwordNode {
     static constexpr std::string_view ms_list = "values", ms_word = "value";
     int number = 0; // value of the setting
@@ -118,7 +117,7 @@ struct CSwordTask {
     std::vector<CSwordAction> actions;
     SwordError error; // error that doesn't belong to an action
 
-    // Reads the parts from a JSON tree. Returns false if the structure of the task is invalid. The
-    // error is then stored in the task or in the action.
+    // Reads a TWAIN Direct task from a JSON tree. Returns false if the structure of the task is
+    // invalid. The error is then stored in this object or in its last action.
     bool Read(const OsJsonProperty& a_root);
 };

@@ -11,7 +11,7 @@
 
 // ---- Numbers
 
-// Ignores the text after the number. Returns an empty value if a_text doesn't begin with a number.
+// Returns the number at the beginning of a_text, or an empty value if there is none.
 static std::optional<int> ParseLeadingInteger(std::string_view a_text)
 {
     int number = 0;

@@ -260,8 +260,8 @@ std::string CDrvAssistant::GetPeriodicMessageToProgram()
                                    DB_ID_DEVICEONLINE_ENUM_TRUE);
 }
 
-// Returns the time between two periodic messages in milliseconds. While a question is open,
-// messages are sent more often, to detect quickly if the assistant has frozen.
+// Returns the time in milliseconds between two periodic messages to the assistant. While a question
+// is open, messages are sent more often, to detect quickly if the assistant has frozen.
 unsigned CDrvAssistant::GetPeriodicMessageIntervalMs()
 {
     const OsGuard guard(m_lock);

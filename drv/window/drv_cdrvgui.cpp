@@ -225,7 +225,8 @@ void CDrvGui::CloseDialog(EDEVDLG a_dialog)
     if (const auto gui = Find()) {
         gui->Messages().CloseDialog(a_dialog);
     }
-    // True if the program is no longer needed, because it was only started to show a message.
+    // True if the settings window's program is no longer needed, because it was only started to
+    // show a message.
     bool isDone = false;
     {
         const OsGuard guard(m_lock);

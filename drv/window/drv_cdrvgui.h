@@ -124,8 +124,8 @@ private:
     // Null if the settings window's program hasn't been started. Other threads may still use the
     // object for a short time after this pointer has been reset.
     std::shared_ptr<CDrvGuiImpl> m_gui OS_GUARDED_BY(m_lock);
-    // True if the program is started when it is needed.
+    // True if the settings window's program is started when it is needed.
     bool m_isProgramStartAllowed OS_GUARDED_BY(m_lock) = false;
-    // True if the program was only started to show a message.
+    // True if the settings window's program was only started to show a message.
     bool m_wasStartedForMessage OS_GUARDED_BY(m_lock) = false;
 };

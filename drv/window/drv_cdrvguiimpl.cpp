@@ -84,7 +84,7 @@ void CDrvGuiImpl::Stop()
 void CDrvGuiImpl::EndWindowOperations()
 {
     for (const OsPtr<CDrvUiCommands>& group : m_groups) {
-        // On exceptions, continue with the next group.
+        // On exceptions, continue with the next group of commands.
         OsCatchExceptions([&] { group->EndOperationsStartedByWindow(); }, 0);
     }
 }
@@ -211,17 +211,17 @@ void CDrvGuiImpl::Run(const DrvLinkTask& a_task, const OsXmlNode& a_command)
         return true;
     };
     if (!OsCatchExceptions(run, false) || shortage.HasOccurred()) {
-        // Reply even though the command may have replied before it failed. Otherwise, the program
-        // might get no reply at all.
+        // Reply even though the command may have replied before it failed. Otherwise, the settings
+        // window might get no reply at all.
         SendReplyToProgram(a_task.id, DrvUiCreateStatusReport(DRV_STS_FAIL));
     }
 }
 
 // ---- Periodic messages to the program
 
-// Returns the time between two periodic messages in milliseconds. While the user has to answer a
-// question or watches an operation, messages are sent more often, to detect quickly if the program
-// has frozen.
+// Returns the time in milliseconds between two periodic messages to the settings window. While the
+// user answers a question or watches an operation, the time is shorter, so that the driver quickly
+// detects if the window has frozen.
 unsigned CDrvGuiImpl::GetPeriodicMessageIntervalMs()
 {
     constexpr unsigned whileWatched = 1'000;

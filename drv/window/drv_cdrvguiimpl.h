@@ -69,13 +69,13 @@ public:
         std::atomic<bool> isEcdoCustomLearn = false;
     };
     UserRequests userRequests;
-    std::atomic<bool> isProgramReady = false;      // the window's program can show messages
+    std::atomic<bool> isProgramReady = false;      // the program can show messages
     std::atomic<bool> isVisible = false;           // the settings window is visible
     std::atomic<bool> isScanProgressShown = false; // the progress of a scan is shown
     // True if the front end has opened the settings window.
     std::atomic<bool> isSettingsWindowRequested = false;
     std::atomic<bool> isModal = false;
-    // A command of the window is being executed.
+    // A command of the settings window is being executed.
     std::atomic<bool> isCommandFromWindowRunning = false;
     std::atomic<bool> isQueryingSensors = false; // the scanner's sensors are being queried
     std::atomic<bool> wasErrorShown = false;     // see CDrvGui::MarkErrorShownAndGetPrevious
@@ -115,8 +115,8 @@ private:
     // True if the thread that calls ExecuteQueuedTask holds the task lock. Only used by this
     // thread.
     bool m_hasTaskLock = false;
-    // The seconds that a countdown in the window shows while the paper source is detected. Only
-    // used by the writer.
+    // The seconds that a countdown in the settings window shows while the paper source is detected.
+    // Only used by the writer.
     int m_detectionSecondsLeft = 0;
     CDrvLink m_link; // declared last: its threads use the other members
 };

@@ -159,9 +159,9 @@ bool CDrvLink::Connect()
            m_writer.Start(m_names.writer, OsThreadMethod<&CDrvLink::Write>, this) == OS_STS_SUCCESS;
 }
 
-// Opens a channel to which the program can connect. If the configured port isn't available, uses
-// another port. Exception: a program that the driver doesn't start itself only knows the configured
-// port.
+// Opens a channel to which the settings window or the assistant can connect. If the configured port
+// isn't available, uses another port. Exception: if the driver doesn't start the program itself,
+// the program only knows the configured port.
 bool CDrvLink::Open(COsSocket* a_channel, EOSSOCKETTYPE a_type, EOSCFGTAG a_port,
                     const char* a_name)
 {
@@ -244,8 +244,8 @@ bool CDrvLink::WaitUntilModelKnown()
     return true;
 }
 
-// Waits up to a minute until the program connects. Returns false if it doesn't, for example because
-// it has exited.
+// Waits up to a minute until the settings window or the assistant connects. Returns false if it
+// doesn't, for example because it has exited.
 bool CDrvLink::Accept(COsSocket* a_channel, const char* a_name)
 {
     constexpr unsigned timeout = 60'000;
@@ -281,8 +281,8 @@ bool CDrvLink::WaitForTask(std::string* a_task)
     return true;
 }
 
-// If Stop has requested the exit of the program, waits up to 3 seconds until the program has
-// exited.
+// If Stop has asked the settings window or the assistant to exit, waits up to 3 seconds until it
+// has exited.
 void CDrvLink::WaitForProgramExit()
 {
     constexpr int pause = 10;
@@ -370,8 +370,8 @@ bool CDrvLink::ReceiveData(std::vector<char>* a_readBuffer, std::string* a_unpro
     return true;
 }
 
-// Executes or queues a task. Returns false if the link must end, because the program sends invalid
-// XML or too much data.
+// Executes or queues a task from the settings window or the assistant. Returns false if the link
+// must end, because the program sends invalid XML or too much data.
 bool CDrvLink::ExecuteOrQueueTask(std::string_view a_task)
 {
     constexpr size_t maxSize = 64 << 20; // bytes in the queue
@@ -438,8 +438,8 @@ bool CDrvLink::WaitForMessageToSend(Message* a_message)
     }
 }
 
-// The program expects different start tags: `bytes` must be the first attribute in replies, and
-// `id` in other messages.
+// Replies and other messages have different start tags: `bytes` must be the first attribute in
+// replies, and `id` in other messages.
 bool CDrvLink::Send(const Message& a_message)
 {
     constexpr unsigned timeout = 10'000; // milliseconds until the program counts as frozen

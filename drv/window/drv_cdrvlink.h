@@ -41,7 +41,8 @@ struct DrvLinkProgram {
     std::vector<std::string> environment; // "NAME=value", in addition to this process's variables
 };
 
-// A task that the program has sent to the driver. It may contain several commands.
+// A task that the settings window or the assistant has sent to the driver. It may contain several
+// commands.
 struct DrvLinkTask {
     int64_t id = 0; // the reply contains it, too
     OsXmlNode task;
@@ -54,12 +55,12 @@ public:
     virtual ~DrvLinkOwner() = default;
 
     // Returns true if the scanner's model is known. The link waits for this before it starts the
-    // program, because the program asks for the model.
+    // settings window or the assistant, because these programs ask for the model.
     virtual bool IsModelKnown() { return true; }
-    // Adds arguments and environment variables for the program.
+    // Adds arguments and environment variables for the program that the link will start.
     virtual void AddProgramArguments(DrvLinkProgram*) {}
-    // Called when the program has connected, before the first call of ExecuteQueuedTask and on the
-    // same thread.
+    // Called when the settings window or the assistant has connected, on the thread that later
+    // calls ExecuteQueuedTask.
     virtual void OnProgramConnected() {}
 
     // Called as soon as a task arrives. Returns false if ExecuteQueuedTask must execute the task.
@@ -69,12 +70,13 @@ public:
     // Executes a task. Called for one task after the other, in the order of their arrival.
     virtual void ExecuteQueuedTask(const DrvLinkTask& a_task) = 0;
 
-    // Called once after each successful Start, on any thread, when no more answers can come from
-    // the program: Stop was called, the program has exited, or it couldn't be started.
+    // Called once after each successful Start, on any thread, when the link ends, for example
+    // because Stop was called, or because the settings window or the assistant has exited.
     virtual void OnProgramEnded() {}
 
-    // Returns XML elements to send if there was no other message for some time, or "" to send
-    // nothing. These messages also reveal a frozen program, because it no longer accepts them.
+    // Returns XML elements to send to the settings window or the assistant if there was no other
+    // message for some time, or "" to send nothing. These messages also reveal a frozen program,
+    // because it no longer accepts them.
     virtual std::string GetPeriodicMessageToProgram() { return {}; }
     // If no message is sent for this number of milliseconds, GetPeriodicMessageToProgram is called.
     virtual unsigned GetPeriodicMessageIntervalMs() { return 7'000; }
@@ -96,18 +98,19 @@ public:
     CDrvLink(const CDrvLink&) = delete;
     CDrvLink& operator=(const CDrvLink&) = delete;
 
-    // Starts the program in the background. Returns false if no thread can be created.
+    // Starts a_program in the background. Returns false if no thread can be created.
     bool Start(DrvLinkProgram a_program);
-    // Sends a_exitElements, waits a short time until the program has exited, and ends the threads.
-    // A program that is still running is terminated.
+    // Sends a_exitElements to the program, and waits a short time until it has exited. Then ends
+    // the threads of the link. A program that the link has started is terminated if it is still
+    // running.
     void Stop(std::string_view a_exitElements);
     // Returns true from Start until the program has exited or Stop is called. Check this if you
     // wait for the program.
     bool IsProgramRunning() const { return m_state != State::ENDED; }
 
-    // These functions queue a message with the content a_messageXml, and return immediately.
-    // QueueReply replies to the program's task with the ID a_taskId. Messages are discarded after
-    // the program has exited.
+    // These functions queue a message to the settings window or the assistant, and return
+    // immediately. QueueReply replies to the program's task with the ID a_taskId. Messages are
+    // discarded after the program has exited.
     void QueueMessageToProgram(std::string a_messageXml)
     {
         Add({std::nullopt, std::move(a_messageXml)});

@@ -8,16 +8,18 @@
 
 #include "db/model/db_types.h"
 
-// Remembers and restores the texts of digital stamps, which are added to images. Callers must hold
-// the driver's task lock.
+// Remembers the texts of digital stamps, and restores them after the user has edited them in the
+// settings window. Digital stamps are added to images.
+//
+// Callers must hold the driver's task lock.
 class CStamp {
 public:
-    // Stores the current texts of the stamps.
+    // Remembers the current texts of the digital stamps, so that RestoreText can restore them.
     void RememberText();
-    // Restores texts that have changed since RememberText was called. Without that call, the
-    // function does nothing.
+    // Restores the texts of digital stamps that have changed since RememberText was called. Does
+    // nothing if RememberText hasn't been called.
     void RestoreText();
-    // Returns true if a text has changed since RememberText was called.
+    // Returns true if the text of a digital stamp has changed since RememberText was called.
     bool CheckIfValuesChanged() const;
 
 private:

@@ -33,8 +33,9 @@ std::string DrvUiCreateStatusReport(EDRVSTS a_status);
 // Returns a message for the settings window that says whether the scanner is online. a_entries
 // contains further information, in elements that DrvUiCreateDeviceStatusEntry has created.
 std::string DrvUiCreateDeviceStatus(bool a_isOnline, const std::string& a_entries = {});
-// Returns an entry for DrvUiCreateDeviceStatus. a_value is for the settings window's program, and
-// a_userText for the user.
+// Returns an entry of the message that DrvUiCreateDeviceStatus creates, such as the number of
+// scanned images. a_value is for the settings window's program, and a_userText describes the value
+// to the user.
 std::string DrvUiCreateDeviceStatusEntry(const char* a_entryName, const std::string& a_value,
                                          const std::string& a_userText);
 
@@ -89,7 +90,7 @@ protected:
     {
         SendStatusReply(a_request, a_isDone ? DRV_STS_SUCCESS : DRV_STS_FAIL, a_reports);
     }
-    // Replies with all settings that the window shows.
+    // Replies with all settings that the settings window has registered (CreateFullReport).
     void SendAllSettings(const DrvUiRequest& a_request)
     {
         SendStatusReply(a_request, DRV_STS_SUCCESS, m_reports.CreateFullReport());

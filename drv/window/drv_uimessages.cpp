@@ -87,7 +87,7 @@ int CDrvUiMessages::Send(const DrvUiMessage& a_message, const QuestionPtr& a_que
         return 0;
     }
 
-    // Create the texts before m_lock is acquired, because this may wait for the database.
+    // Create the texts before m_lock is acquired, because creating them may wait for the database.
     std::string text = DrvUiCreateMessageElements(m_database, *row, a_message);
     std::string box;
     if (IsDialogReused(dialog) && (row->kindsThatOpenDialog & wanted) != 0 &&

@@ -34,10 +34,11 @@ struct DrvUiMessageRow {
     EDEVMSG message;
     Kind kind = UPDATE;
     const char* type = "";
-    // When the message is sent, its dialog is opened if the user wants to see one of these kinds
-    // (DRVUIWANTED).
+    // The message also opens its dialog if the user wants to see at least one of these kinds of
+    // messages (a combination of DRVUIWANTED flags).
     unsigned kindsThatOpenDialog = DRV_UIWANTED_ALWAYS;
-    // The message is sent if the user wants to see one of these kinds.
+    // The message is sent if the user wants to see at least one of these kinds of messages (a
+    // combination of DRVUIWANTED flags).
     unsigned kindsThatShowMessage = DRV_UIWANTED_ALWAYS;
     const char* label = nullptr;        // null: the text of the DrvUiMessage
     const char* buttons = nullptr;      // null: the buttons of the DrvUiMessage

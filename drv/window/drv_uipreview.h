@@ -33,18 +33,19 @@ public:
     // the user declines.
     void UpdatePreviewIfNeeded();
 
-    // Scans a preview and sends the image to the window, as the reply to the task a_replyToTaskId.
-    // If this is 0, the image isn't a reply. The image file exists until EndPreviewScan is called.
+    // Scans a preview and sends the image to the settings window, as the reply to the task
+    // a_replyToTaskId. If this is 0, the image isn't a reply. The image file exists until
+    // EndPreviewScan is called.
     //
     // An error turns off the preview mode. a_keepsModeAfterFailure prevents this if the preview
     // doesn't scan a new sheet, but shows the last one again.
     void ScanPreview(int64_t a_replyToTaskId, bool a_keepsModeAfterFailure = false);
-    // Ends the scan of the preview. Call this when the window has loaded the image or doesn't need
-    // it.
+    // Ends the scan of the preview. Call this when the settings window has loaded the image or
+    // doesn't need it.
     void EndPreviewScan();
     // Cancels a preview that is being scanned. Thread-safe.
     void Cancel();
-    // Removes the image from the window. Thread-safe.
+    // Removes the preview's image from the settings window. Thread-safe.
     void Clear();
     // Turns off the preview mode, in which changed settings update the preview.
     static void TurnOffPreviewMode();
@@ -53,7 +54,9 @@ public:
     bool IsScannerBusy() const;
 
     std::atomic<bool> isRunning = false;
-    std::atomic<bool> isImageShown = false; // the window has an image; EndPreviewScan ends its scan
+    // True if the settings window shows the preview's image, and the scan of the preview hasn't
+    // ended yet.
+    std::atomic<bool> isImageShown = false;
 
 private:
     bool IsImageForPreview(const std::string& a_imageXml) const;

@@ -14,8 +14,9 @@ struct DrvUiProgram {
     EDBCFGTAG key;      // the configuration value that overrides the path
 };
 
-// Returns the path of the program: a_defaultPath, unless the environment or the configuration
-// specifies another path. Returns "" if the program doesn't exist or has been turned off.
+// Returns the path of the settings window or the assistant: a_defaultPath, unless the environment
+// or the configuration specifies another path. Returns "" if the program doesn't exist or has been
+// turned off.
 //
 // If the path begins with "*", somebody else starts the program. The driver then only waits until
 // the program connects.

@@ -39,8 +39,8 @@ public:
         }
         m_gui.Messages().StoreUserAnswer(dialog, GetPressedButton(a_request));
     }
-    // The command <messagecleared> doesn't name a dialog, because the program only has one for
-    // plain messages.
+    // <messagecleared> doesn't say in which dialog the user has pressed a button. The answer is
+    // stored for the open question.
     void OnMessageCleared(const DrvUiRequest& a_request)
     {
         SendStatusReply(a_request, true);

@@ -12,8 +12,10 @@
 class CDatabase;
 class CDev;
 
-// Creates reports for the settings window, as XML elements for a reply. Most reports contain the
-// settings that the window has registered, for the current camera and for the whole scanner.
+// Creates reports for the settings window, as XML elements. The window registers the settings that
+// it needs (RegisterSettingsToReport). Most reports contain these settings, for the current camera
+// and for the whole scanner.
+//
 // Callers must hold the driver's task lock.
 class CDrvUiReports {
 public:
@@ -22,30 +24,34 @@ public:
     {
     }
 
-    // Registers the settings that the window shows. a_keywords contains their keywords.
+    // Registers the settings that the settings window needs, so that reports contain them.
+    // a_keywords contains their keywords.
     void RegisterSettingsToReport(const std::vector<std::string>& a_keywords);
-    // Call this when profiles have changed, so that the next report contains all of them.
+    // Call this when profiles have changed. The next call of ReportProfiles then returns all
+    // profiles.
     void MarkProfilesAsChanged() { m_areProfilesChanged = true; }
 
-    // Returns a complete report: the registered settings with their values, possible values and
-    // access, and other data for the window, such as the profiles.
+    // Returns a complete report about the settings that the settings window has registered
+    // (RegisterSettingsToReport): their values, possible values and access. The report also
+    // contains other data, such as the profiles.
     std::string CreateFullReport() { return CreateFullReport(m_registeredIds); }
-    // Like CreateFullReport, but for the settings with the keywords a_keywords instead of the
-    // registered settings.
+    // Like CreateFullReport, but for the settings with the keywords a_keywords.
     std::string CreateFullReportForSettings(const std::vector<std::string>& a_keywords);
 
-    // Parts of the complete report.
+    // These functions return single parts of the report that CreateFullReport creates for the
+    // settings window: the image areas of the current camera, the values of the settings, and their
+    // access.
     std::string ReportImageAreasOfCamera() { return ReportImageAreasOfCamera(m_registeredIds); }
     std::string ReportValues() { return ReportValues(m_registeredIds); }
     std::string ReportAccesses() { return ReportAccesses(m_registeredIds); }
-    // Returns the keywords that were unknown in the last call of CreateFullReportForSettings. If
-    // there were none, returns the registered keywords for which the current camera has no setting.
+    // Returns the keywords for which the last call of CreateFullReportForSettings has found no
+    // setting. If there are none, returns such keywords from RegisterSettingsToReport.
     std::string ReportUnknownSettingKeywords();
-    // Returns the current profile, and the paths of the folders for profiles. If profiles have
-    // changed, returns all profiles instead of only the current one.
+    // Returns the current profile, and the paths of the folders for profiles. The first call after
+    // MarkProfilesAsChanged returns all profiles.
     std::string ReportProfiles();
     std::string ReportSelectedLog();   // the scanner's log that the user has selected
-    std::string ReportDebugSettings(); // the settings for debugging
+    std::string ReportDebugSettings(); // the debug settings, such as the log level
 
     // These functions return reports about settings that have changed since
     // CDatabase::NotifyResetAll was called.
@@ -57,10 +63,10 @@ public:
     std::string ReportValueChanges();
     std::string ReportAccessChanges();
 
-    // Returns a report with the value of a single setting, even if the setting isn't registered.
+    // Returns a report with the value of a_setting.
     std::string ReportValue(const DbSetting& a_setting);
-    // Returns true if the setting is registered, and belongs to the current camera or to the whole
-    // scanner.
+    // Returns true if ReportAllChanges reports changes of a_setting. It skips settings that the
+    // settings window hasn't registered, and settings of cameras other than the current one.
     bool IsSettingToReport(const DbSetting& a_setting);
     // Writes the values of the settings with the keywords a_keywords to *a_report. Returns false if
     // a value has no keyword.
@@ -72,7 +78,8 @@ public:
     std::string ReportSheetSortingRules();       // the rules by which sheets are sorted
     static std::string ReportUnknownSettingKeywords(const std::vector<std::string>& a_keywords);
 
-    // Complete reports contain the values of these settings for all cameras.
+    // CreateFullReport reports the values of these settings for all cameras, not only for the
+    // current camera.
     static constexpr EDBID ms_reportedForAllCameras[] = {DB_ID_AUTOCOLORCONTENT, DB_ID_BACKGROUND};
 
 private:
@@ -89,10 +96,10 @@ private:
 
     CDatabase& m_database;
     CDev& m_device;
-    // The registered keywords, and their settings.
+    // The keywords from RegisterSettingsToReport, and the IDs of their settings.
     std::vector<std::pair<std::string, EDBID>> m_registeredKeywords;
     Ids m_registeredIds; // registered settings
-    // The keywords that were unknown in the last call of CreateFullReportForSettings.
+    // The keywords for which the last call of CreateFullReportForSettings has found no setting.
     std::vector<std::string> m_unknownKeywords;
     bool m_areProfilesChanged = true;
 };

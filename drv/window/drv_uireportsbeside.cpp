@@ -47,7 +47,8 @@ std::string CDrvUiReports::ReportImageAreasOfCamera(const Ids& a_ids)
             }
         }
     }
-    // Marks the current window as changed, so that the next report of changes contains its name.
+    // Mark the setting for the camera's current window as changed, so that the next report of
+    // changes contains the name of this window.
     m_database.NotifySet(DB_NOTIFY_VALUE, tag.GetSettingObject());
     return DrvUiCreateParentElement("reportwindows", windows);
 }

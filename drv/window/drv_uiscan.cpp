@@ -58,7 +58,7 @@ public:
     }
 
     // Requests the end of a scan or preview, and returns immediately. Also removes the image of the
-    // preview from the window.
+    // preview from the settings window.
     void Cancel(const DrvUiRequest& a_request)
     {
         CDrvUiPreview::TurnOffPreviewMode();

@@ -14,8 +14,8 @@
 static constexpr EDBID s_frame[] = {DB_ID_FRAMEXOFFSET, DB_ID_FRAMEYOFFSET, DB_ID_FRAMEWIDTH,
                                     DB_ID_FRAMEHEIGHT, DB_ID_IMAGESKEWANGLE};
 
-// If one of these settings has changed, all settings are sent to the window, because many others
-// change as a result.
+// If one of these settings has changed, all settings are sent to the settings window, because many
+// others change as a result.
 static constexpr EDBID s_farReaching[] = {
     DB_ID_AUTOCOLORCONTENT, DB_ID_FIRMWARE,       DB_ID_IMAGEFORMAT, DB_ID_IMAGEMERGE,
     DB_ID_INPUTDOCUMENT,    DB_ID_SLEEVEDOCUMENT, DB_ID_WINDOWBIN,
@@ -64,7 +64,7 @@ public:
     }
 
     // SuspendUpdates is called before several changes that belong together, and ResumeUpdates after
-    // them. The window gets the new settings only at the end.
+    // them. The settings window gets the new settings only at the end.
     void SuspendUpdates(const DrvUiRequest& a_request)
     {
         m_areUpdatesSuspended = true;
@@ -85,8 +85,8 @@ private:
         const DbLookup2* record = nullptr;
         const DbValueNames* window = nullptr;
     };
-    // Settings to send to the window in addition to those that have changed: all settings (isAll),
-    // or the values of some settings for all cameras (ofAllCameras).
+    // Settings to send to the settings window in addition to those that have changed: all settings
+    // (isAll), or the values of some settings for all cameras (ofAllCameras).
     struct AdditionalReports {
         bool isAll = false;
         std::set<EDBID> ofAllCameras = {};

@@ -49,8 +49,9 @@ constexpr Condition s_isForced = [](const SettingChange& a_change) {
 constexpr Condition s_showsDetails = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically || a_change.isHighQuality;
 };
-// Used when another camera is selected. The user must turn over a sheet on the flatbed before its
-// rear side is scanned, so the user may be asked even if previews are updated automatically.
+// Returns true if the user is asked before a preview from another camera is scanned. On the
+// flatbed, the user must turn over the sheet before its rear side is scanned, so the user may be
+// asked even if previews are updated automatically.
 constexpr Condition s_asksBeforeOtherCamera = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically ||
            (!a_change.isHighQuality && DbIsRearBin(DbGetBin(a_change.value)) &&
@@ -144,7 +145,8 @@ void DrvUiAddPreviewUpdateIfNeeded(CDatabase& a_database, const CStamp& a_stamps
         a_pendingUpdate->asksUser = a_pendingUpdate->asksUser || rule->asksUser(change);
     }
     if (!change.isUpdatedAutomatically && !a_pendingUpdate->asksUser) {
-        // Without automatic updates, don't scan a new preview unless the user is asked first.
+        // Previews aren't updated automatically, and the user won't be asked, so don't scan a new
+        // preview.
         a_pendingUpdate->needsScan = false;
     }
 }
