@@ -24,8 +24,8 @@ DB_RULES(BARCODESEARCHAREA,
 
 // ---- The component that reads barcodes
 
-// Returns true if the feeder lists a value other than "none" under a_listName. If
-// a_isAlsoForFlatbed is true, the flatbed must list the same value.
+// Returns true if the feeder supports a value other than "none" in the list a_listName of Config().
+// If a_isAlsoForFlatbed is true, the flatbed must support the same value.
 static bool HasListedValue(const char* a_listName, bool a_isAlsoForFlatbed)
 {
     for (const char* word = DbGetDatabase().Config().EnumGetFirst(a_listName, DB_CONFIGTARGET_ADF);
@@ -56,8 +56,8 @@ public:
 DB_CLASS(BARCODEENABLE,
          {.valueRules = {{OnSameSide(HasAnyValue(DB_ID_BARCODEENABLE)), g_dbChangedValue}}})
 
-// The types of barcodes, or the search mode. If the imaging component reads the barcodes, the
-// settings window shows this setting as disabled.
+// The class of the settings BARCODETYPE and BARCODESEARCHMODE. If the imaging component reads the
+// barcodes, the settings window shows these settings as disabled.
 template <class Base>
 class CDbBarcodeList final : public Base {
 public:

@@ -113,7 +113,8 @@ DB_CLASS(BLANKPAGEMODE)
 DB_RULES(BLANKPAGESIZE,
          {.accessRules = {Unless(Is(DB_ID_BLANKPAGEMODE_ENUM_SIZE), DB_ACCESS_READWRITEDISABLED)}})
 
-// A change of BLANKPAGESIZE disables this setting, even if BLANKPAGEMODE is CONTENT.
+// This setting can be changed while BLANKPAGEMODE is CONTENT. A change of BLANKPAGESIZE disables it
+// in any case.
 class CBLANKPAGECONTENT final : public CDbRuleBased<CDbRange> {
 public:
     using CDbRuleBased::CDbRuleBased;

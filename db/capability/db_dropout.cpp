@@ -163,7 +163,7 @@ protected:
         return DbGetDatabase().DeviceGetEcdoHeader();
     }
 
-    // Tasks use the scanner's name for a color.
+    // In tasks, colors have the names that the feeder uses for them.
     void SetValueNames(DbValueNames& a_names, const DbEcdo& a_color) const override
     {
         CDbDropoutColorList::SetValueNames(a_names, a_color);
@@ -184,7 +184,7 @@ private:
                 }
             }
         }
-        // This call loads the colors of both settings for all cameras.
+        // This call loads the colors of ECDO and of ECDOCUSTOM, for all cameras.
         DbDatumFindQuick(0, DB_ID_ECDO, DB_BIN_BITONAL_FRONT).Load();
         for (const auto& [colors, name] : choices) {
             colors->FixDefault();

@@ -65,8 +65,8 @@ DB_CLASS(TRANSPORTTIMEOUTRESPONSE, {.list = DbListSource::NUMERICAL,
 
 // ---- Number of sheets or images. Only one of them can be limited.
 
-// Returns true if the number is too large for the flatbed, which has only one sheet. The
-// configuration can allow more.
+// Returns true if more than one sheet or image is to be scanned from the flatbed, and the
+// configuration doesn't allow this.
 static bool IsTooManyForFlatbed(const CDbDatum& a_count)
 {
     return a_count.GetCurrentLongNoCallback() > 1 &&

@@ -148,8 +148,8 @@ public:
     using CDbRuleBased::CDbRuleBased;
     void ReactToChange(const CDbDatum& a_changed) override
     {
-        // The value that selects no patch sheet. It means "never" in PRINTERINDEXRESET, and "at
-        // every sheet" in PRINTERINDEXINCREMENT.
+        // This value means "never" in PRINTERINDEXRESET, and "at every sheet" in
+        // PRINTERINDEXINCREMENT.
         constexpr int none = DB_ID_PRINTERINDEXRESET_ENUM_NEVER;
         const bool isOther = a_changed.GetId() == DB_ID_PRINTERINDEXRESET ||
                              a_changed.GetId() == DB_ID_PRINTERINDEXINCREMENT;
@@ -173,8 +173,7 @@ DB_CLASS(PRINTERINDEXRESET, s_event)
 
 // ---- Image addresses
 
-// This key shows that a model supports image addresses. Only these models list the indexing format
-// "none".
+// Config() contains this key if the model supports image addresses.
 static constexpr const char* s_addresses = "indexingformat_enum_none";
 DB_RULES(PRINTERIMAGEADDRESSFORMAT,
          {.requiredKeys = {s_addresses}, .alternativeKeys = g_dbAnyPrinter})
@@ -312,8 +311,8 @@ public:
         }
         static constexpr const char* s_elements[] = {
             "printerwritesequence1", "printerwritesequence2", "printerwritesequence3"};
-        // If one text applies to all levels, it is the last of the four. A string that is too short
-        // for four texts contains only this one.
+        // The position of the text that applies to all levels of the image address. It is the last
+        // of four texts, or the only one.
         const size_t forAll = codes.size() > s_codesPerText ? 3 : 0;
         for (size_t i = 0; i < std::size(s_elements); ++i) {
             const size_t place = std::min((isForAll ? forAll : i) * s_codesPerText, codes.size());

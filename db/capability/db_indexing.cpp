@@ -181,8 +181,9 @@ public:
     }
 
 private:
-    // Returns true if no indexing format is selected yet, and the first code for an index in the
-    // printed text belongs to image addresses (A to D). E and F belong to other indexing formats.
+    // Returns true if no indexing format is selected yet, and the printed text contains an image
+    // address (codes A to D). If the code E or F comes first, the result is false, because these
+    // codes belong to other indexing formats.
     bool IsImageAddressPrinted(const CDbDatum& a_printedCodes) const
     {
         const std::string_view codes = a_printedCodes.GetCurrentStringNoCallback();

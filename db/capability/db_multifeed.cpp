@@ -80,8 +80,8 @@ DB_RULES(ULTRASONICSENSORZONEHEIGHT,
 
 // ---- The length above which a document is a multifeed
 
-// The length above which a sheet counts as a multifeed. FixAccess makes it long enough for all
-// frames, as far as the limits allow, so that normal sheets don't count as multifeeds.
+// The length above which a sheet counts as a multifeed. FixAccess increases it if the cameras make
+// longer images, so that normal sheets don't count as multifeeds.
 class CPAGESIZELIMIT final : public CDbRuleBased<CDbRange> {
 public:
     using CDbRuleBased::CDbRuleBased;

@@ -26,9 +26,9 @@ class CIMAGEFORMAT final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;
 
-    // If the image format changes for any camera, windows 1 to 10 of this camera get the new
-    // format, if this camera supports it. Exception: a change in the base window of this camera
-    // doesn't affect the other windows.
+    // When the image format of another camera changes, copies the new format to windows 1 to 10 of
+    // this camera, if this camera supports it. A change in one of these windows is also copied to
+    // the others.
     void ReactToChange(const CDbDatum& a_changed) override
     {
         const int value = a_changed.GetCurrentLongNoCallback();

@@ -3,8 +3,8 @@
 
 #include "db/capability/db_rules.h"
 
-// FLATBEDMULTIDOCLOCATE and SLEEVEMULTIDOCLOCATE let users scan several documents at once, on the
-// flatbed or in a sleeve. They are turned off if another setting changes the number of images.
+// Each of these conditions turns off FLATBEDMULTIDOCLOCATE and SLEEVEMULTIDOCLOCATE, with which
+// users scan several documents at once, on the flatbed or in a sleeve.
 static constexpr DbCondition s_merging = AndChangeable(Not(DB_ID_IMAGEMERGE_ENUM_NONE));
 static constexpr DbCondition s_toggling = AndChangeable(Not(DB_ID_TOGGLEPATCH_ENUM_NONE));
 static constexpr int s_off = DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_OFF;

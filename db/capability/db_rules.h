@@ -61,13 +61,13 @@ struct DbCondition {
     bool MatchesIdAndValueOf(const CDbDatum& a_setting) const;
 };
 
-// Creates a condition: a setting has one of the given values, as in
-// Is(DB_ID_PAPERSOURCE_ENUM_FLATBED). For a plain number, pass the setting first, as in
-// Is(DB_ID_PAGECOUNT, 0).
+// Creates a condition: the setting a_id has one of the given numbers, as in Is(DB_ID_PAGECOUNT, 0).
 constexpr DbCondition Is(EDBID a_id, std::same_as<int> auto... a_values)
 {
     return {a_id, {a_values...}, sizeof...(a_values), false};
 }
+// Creates a condition: a setting has one of the given values, as in
+// Is(DB_ID_PAPERSOURCE_ENUM_FLATBED). The type of the values determines the setting.
 template <class Value>
 constexpr DbCondition Is(Value a_value, std::same_as<Value> auto... a_others)
 {
@@ -146,9 +146,10 @@ constexpr DbAccessRule Unless(const DbCondition& a_condition,
     return {a_condition, a_access, g_dbUnchangedValue, true};
 }
 
-// Special value for DbValueRule::newValue: the new value of the setting that has changed.
+// Special value for DbValueRule::newValue: the rule copies the value of the setting that has
+// changed.
 inline constexpr int g_dbChangedValue = INT_MIN + 1;
-// Special value for DbValueRule::newValue: the default value of the setting that has the rule.
+// Special value for DbValueRule::newValue: the rule resets the setting to its default value.
 inline constexpr int g_dbDefaultValue = INT_MIN + 2;
 // A rule that sets the value of a setting in reaction to a change, mostly of another setting. If a
 // setting has several such rules, the first one whose conditions are true applies.
@@ -185,31 +186,31 @@ struct DbRules {
     const char* key = nullptr; // name of a NUMERICAL list in Config(); by default, the keyword
     int minCount = 1;
     EDBACCESS accessBelowMinCount = DB_ACCESS_UNDEFINED;
-    // The name under which the model lists the limits of a number. If the model has no such limits,
-    // it doesn't support the setting, unless `isOptional` is true.
+    // For numeric settings: the name of the limits in Config(). If Config() doesn't contain them,
+    // the model doesn't support the setting, unless `isOptional` is true.
     const char* limitsName = nullptr;
     bool isDefaultMin = false;     // the default value is always the minimum
     bool isLimitedBySheet = false; // the maximum is at most the length of the sheet
     bool isOptional = false; // if the model has no such list or limits, the built-in ones remain
-    // Lets the model and the front end exclude values from the list (see CDbEnum::FixDefault).
-    // Camera settings always allow this, and so do machine settings whose row has no keys, `list`
-    // or `access`.
+    // If true, the model and the front end can exclude values of this setting (see
+    // CDbEnum::FixDefault). Only needed for machine settings whose row sets `requiredKeys`,
+    // `alternativeKeys`, `list` or `access`.
     bool hasExcludableValues = false;
 
     // Either these rules or the function `access` determine the access of the setting.
     std::initializer_list<DbAccessRule> accessRules = {};
     void (*access)(CDbDatum& a_datum) = nullptr;
-    // Settings to whose changes this setting reacts, in addition to those in `accessRules` and
-    // DbValueRule::change. A change for any camera counts. List the settings here that only a
-    // function checks, such as `access`.
+    // Further settings to whose changes this setting reacts, for any camera. List the settings that
+    // `access` and other functions of this row read. The settings in `accessRules` and
+    // DbValueRule::change are added automatically.
     std::initializer_list<EDBID> triggers = {};
 
     // Values that this setting gets when certain settings change.
     std::initializer_list<DbValueRule> valueRules = {};
-    // Another setting whose value this number must not exceed (upperBoundSetting) or fall below
-    // (lowerBoundSetting). When the other setting changes, this number is adapted if its own limits
-    // allow that.
+    // For numeric settings: when the value of `upperBoundSetting` falls below the value of this
+    // setting, this setting gets the same value, if that is within its own limits.
     EDBID upperBoundSetting = DB_ID_UNDEFINED;
+    // Like `upperBoundSetting`, but when the value of `lowerBoundSetting` rises above this one.
     EDBID lowerBoundSetting = DB_ID_UNDEFINED;
     bool isInactiveInProfiles = false; // doesn't react while a profile is being loaded
 
@@ -222,8 +223,8 @@ struct DbRules {
 
 // ---- Functions that apply a row
 
-// Apply the parts of a row that depend on the model: the keys, the list of values, and the limits.
-// Return false if the model doesn't support the setting.
+// Adapt a setting to the model, as its row (a_rules) specifies: the access, the list of values, and
+// the limits. Return false if the model doesn't support the setting.
 bool DbAdaptAccessAndCheckSupport(CDbDatum& a_setting, const DbRules& a_rules);
 bool DbAdaptListAndCheckSupport(CDbEnum& a_enum, const DbRules& a_rules);
 bool DbAdaptLimitsAndCheckSupport(CDbRange& a_range, const DbRules& a_rules);
@@ -236,8 +237,8 @@ bool DbReactsToAccessChanges(const DbRules& a_rules);
 bool DbReactsToSettingOfCamera(EDBBIN a_ownBin, const DbRules& a_rules, EDBID a_changedId,
                                EDBBIN a_changedBin);
 
-// A setting that follows the rules in a row. If a setting needs more than a row can express, its
-// class derives from this one.
+// A setting whose rules are in a DbRules object. If a setting needs more than DbRules can express,
+// its class derives from this one.
 template <class Base>
 class CDbRuleBased : public Base {
 public:
@@ -312,7 +313,8 @@ constexpr bool DbHasTriggers(const DbRules& a_rules = {})
            a_rules.accessRules.size() + a_rules.valueRules.size() + a_rules.triggers.size() != 0;
 }
 
-// Returns true if the base class of a setting supports all rules in its row.
+// Returns false if a_rules contains rules that SettingClass doesn't support, such as limits for a
+// setting that isn't a CDbRange.
 template <class SettingClass>
 constexpr bool DbDoRulesFitClass(const DbRules& a_rules)
 {

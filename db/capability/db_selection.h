@@ -4,12 +4,13 @@
 
 #include "db/capability/db_rules.h"
 
-// A list from which users select several values. Both cameras on a side share the selection. If
-// both sides are scanned and must have the same settings, the rear cameras get the selection of the
-// front cameras.
+// A setting for which users select several values from a list. Both cameras on a side share the
+// selection. If both sides are scanned and must have the same settings, the rear cameras get the
+// selection of the front cameras.
 //
-// In the row of such a setting, `triggers` must contain the setting itself. Also add INPUTDOCUMENT,
-// SIDESDIFFERENT or both: the rear cameras get the selection when one of these settings changes.
+// DbRules::triggers of such a setting must contain the setting itself. If it also contains
+// INPUTDOCUMENT or SIDESDIFFERENT, a change of these settings copies the selection to the rear
+// cameras.
 class CDbSelection : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;

@@ -82,8 +82,8 @@ public:
             DbGetDatabase().GetDbStamps()->BuildListFromFolderContents(this);
         }
     }
-    // Loads the list again if the number of graphics in the folders has changed. While a profile is
-    // being loaded, this is only checked when this setting itself changes.
+    // Loads the list again if the number of image files in the folders for stamps has changed.
+    // While a profile is being loaded, this is only checked when this setting itself changes.
     void ReactToChange(const CDbDatum& a_changed) override
     {
         CDbRuleBased::ReactToChange(a_changed);
@@ -162,7 +162,8 @@ public:
         return codes;
     }
 
-    // When a profile is loaded, its codes are stored without a check, so they are corrected here.
+    // Corrects the text after a profile was loaded, because loading a profile stores this text
+    // without a check.
     void ReactToChange(const CDbDatum& a_changed) override
     {
         const std::string codes = GetCurrentStringNoCallback();

@@ -65,16 +65,16 @@ struct CDbProfileItem {
     void SetHidden(bool a_isHidden);
 
     // Reads the fields from the header of a profile's file. Ignores values that are too long.
-    // a_folders contains the folder of the pictures.
+    // a_folders contains the folder with the pictures of profiles.
     void LoadHeader(const OsXmlDocument& a_document, const OsXmlAtom& a_header,
                     const DbProfileFolders& a_folders);
 
     // Returns the name to show to the user: the name in the user's language, or else in English. If
     // there is neither, returns `name`.
     const std::string& GetLocaleText() const;
-    // Renames the profile to a_name and removes its translations. If the user already sees
-    // a_original under this name (GetLocaleText), copies the name and the translations of
-    // a_original instead. a_original may be null.
+    // Renames the profile to a_name and removes the translations of its name. Exception: if a_name
+    // is the name under which the user sees the profile a_original, copies the name and the
+    // translations of a_original. a_original may be null.
     void SetName(const std::string& a_name, const CDbProfileItem* a_original);
     // Corrects the translations of the name after a user's copy of a_original was read from a file.
     // Removes them if the user has renamed the copy. If the copy has none, it gets those of

@@ -269,8 +269,8 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_groupName, const char* a_path, i
     }
     m_hasFileValues = true;
     std::vector<CDbDatum*> changed = ApplyProfileAndGetChanges(group, true);
-    // Apply the file again, because it may have changed the size of the sheet. Some values, such as
-    // frames, didn't fit the old size and were reduced.
+    // Apply the values in a_path a second time. The first time, values such as frames were limited
+    // by the old size of the sheet, which the file may have changed.
     if (group.isAppliedOnTop && !changed.empty()) {
         const std::vector<CDbDatum*> more = ApplyProfileAndGetChanges(group, true);
         changed.insert(changed.end(), more.begin(), more.end());
@@ -333,8 +333,7 @@ EDBSTS CDbProfileList::Reset(bool a_toBuiltIn)
     return DB_STS_SUCCESS;
 }
 
-// Returns the sorting rules of the current profile. Remember and Restore need them, because the
-// database only restores settings, and sorting rules aren't settings.
+// Returns the current profile's rules for sorting sheets into trays.
 static std::string GetProfileSortingRules()
 {
     std::string rules;

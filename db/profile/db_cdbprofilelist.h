@@ -28,9 +28,8 @@ class CDbProfileList {
 public:
     CDbProfileList();
 
-    // Sets all settings to their built-in values and reads the list of profiles. When the scanner
-    // is connected, call SetCurrent(nullptr) to apply the first profile. If this first call
-    // contains a name instead, SetCurrent fails.
+    // Sets all settings to their built-in values and reads the list of profiles. The first call of
+    // SetCurrent after Load must be SetCurrent(nullptr), which applies the initial profile.
     EDBSTS Load();
     // Selects the profile with which a new session starts, without applying its values.
     void SelectInitialProfile();
@@ -54,11 +53,10 @@ public:
     void Restore(DbSnapshotKind a_purpose);
 
     // Saves the settings as a new profile, which becomes the current one. a_graphicPath is the path
-    // of its picture, or empty. If a_name is null or empty, saves the settings in the current
-    // profile and ignores a_graphicPath.
+    // of its picture, or empty.
     //
-    // If a_name is the name of the current profile, the function fails if there are changes.
-    // Exception: it saves changes to an installed profile that the user hasn't changed before.
+    // To save the settings in the current profile instead, pass null or "" as a_name, because the
+    // name of this profile can be refused. a_graphicPath is then ignored.
     EDBSTS Create(const char* a_name, const char* a_graphicPath);
     // Changes the name and the picture of the current profile. An argument that is null or empty
     // changes nothing.
@@ -66,22 +64,23 @@ public:
     // Deletes the current profile. The profile a_nextProfileName becomes the current one, or the
     // first visible profile if a_nextProfileName is null or empty.
     EDBSTS Delete(const char* a_nextProfileName);
-    // Deletes the user's copies of installed profiles, restores deleted installed graphics for
-    // stamps, and selects the built-in profile. If a_resetsShared is true, also resets the settings
-    // that all profiles share.
+    // Restores the installed profiles by deleting the user's copies of them, and selects the
+    // built-in profile. Also restores installed image files for stamps that the user has deleted.
+    //
+    // If a_resetsShared is true, also resets the settings that all profiles share.
     EDBSTS RestoreInstalledProfiles(bool a_resetsShared);
 
     // Export writes the files in the folder of the user's profiles to the file a_packagePath.
     // Import replaces this folder with the content of such a file. a_userName selects the folder of
     // another user, and may be null or empty.
     //
-    // Unless a_keepsList is true, Import then reads the list of profiles again and selects a
-    // profile.
+    // Unless a_keepsList is true, Import then reads the list of profiles again and selects the
+    // first visible profile.
     EDBSTS Export(const char* a_packagePath, const char* a_userName);
     EDBSTS Import(const char* a_packagePath, bool a_keepsList, const char* a_userName);
 
-    // Applies the shared value of the setting a_id, if all profiles share this setting now and it
-    // offers the value. Only DB_ID_TRANSPORTTIMEOUTRESPONSE is supported.
+    // Sets the setting a_id to the value that all profiles share (see
+    // CDbProfileShare::ApplySharedValue). Only DB_ID_TRANSPORTTIMEOUTRESPONSE is supported.
     void UpdateShare(int a_id);
 
     // These functions return XML elements for replies. a_depth is the depth of the element in the
@@ -147,8 +146,9 @@ private:
     CDbProfileShare m_sharedSettings;
     CDbProfileDocument m_document; // the file that is being read
     std::set<std::string, std::less<>> m_filteredTypes;
-    // LOADED: no profile has been applied since Load. REFUSED: like LOADED, but SetCurrent has
-    // refused a name (see Load) and accepts the next one. SELECTED: a profile has been applied.
+    // LOADED: no profile has been applied since Load, so SetCurrent refuses profile names. REFUSED:
+    // like LOADED, but SetCurrent has already refused a name, and accepts the next one. SELECTED: a
+    // profile has been applied.
     enum class Stage { LOADED, REFUSED, SELECTED } m_stage = Stage::LOADED;
     bool m_hasFileValues = false; // values from another file than the current profile were applied
 

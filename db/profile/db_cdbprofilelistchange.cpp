@@ -506,7 +506,7 @@ EDBSTS CDbProfileList::Import(const char* a_packagePath, bool a_keepsList, const
     }
     LoadProfileFiles();
     if (const DbSetting graphic = DbGetSetting(DB_ID_STAMPGRAPHICFILENAME)) {
-        graphic->FixDefault(); // the package may have contained other graphics
+        graphic->FixDefault(); // the package may have contained other image files for stamps
     }
     return SelectProfileOrBuiltIn(GetBuiltInProfile().isHidden ? *FindFirstVisibleProfile()
                                                                : GetBuiltInProfile());

@@ -127,7 +127,7 @@ EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_packag
 static bool FindFileList(std::string_view a_packageContent, OsXmlDocument* a_list)
 {
     static constexpr std::string_view s_start = "<packagelist>";
-    // Each failed attempt is logged, which takes about as long as parsing this many bytes.
+    // Logging a failed attempt takes about as long as parsing this many bytes of the list.
     static constexpr size_t s_failureCostBytes = 0x4000;
     size_t rest = 0x100000; // the number of bytes that may still be parsed
     for (size_t at = a_packageContent.rfind(s_start); at != a_packageContent.npos && rest > 0;
@@ -142,8 +142,8 @@ static bool FindFileList(std::string_view a_packageContent, OsXmlDocument* a_lis
     return false;
 }
 
-// Returns the path of a packed file in a_folder. Returns an empty path if the file would be outside
-// of a_folder.
+// Returns the path to which a_pathInPackage is unpacked in a_folder. Returns an empty path if the
+// result would be outside of a_folder.
 static fs::path GetTargetPath(const fs::path& a_folder, const fs::path& a_pathInPackage)
 {
     for (const fs::path& part : a_pathInPackage) {

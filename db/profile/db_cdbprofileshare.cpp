@@ -185,7 +185,8 @@ void CDbProfileShare::ApplySharedValue(EDBID a_id) const
     const DbSetting setting = DbGetSetting(a_id);
     const auto value = m_values.find(a_id);
     if (setting && IsSharedByProfiles(a_id) && value != m_values.end()) {
-        // If the shared value isn't available now, the setting keeps its current value.
+        // If the setting doesn't offer the value that all profiles share, the current value
+        // remains.
         std::ignore = DbApplyProfileValueIfSupported(*setting, value->second);
     }
 }

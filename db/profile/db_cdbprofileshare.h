@@ -21,35 +21,38 @@ public:
     // Returns all settings that profiles can share, in the order in which the file with the shared
     // values contains them.
     static std::span<const DbSharedSetting> GetShareableSettings();
-    // IsSharedByProfiles returns true if all profiles share the setting a_id now.
-    // IsOmittedFromProfiles returns true if, in addition, the files of profiles don't contain this
-    // setting.
+    // Returns true if profiles can share the setting a_id, and the current profile doesn't have its
+    // own value.
     static bool IsSharedByProfiles(EDBID a_id);
+    // Like IsSharedByProfiles, but returns false for settings that the files of profiles contain
+    // even if they are shared.
     static bool IsOmittedFromProfiles(EDBID a_id);
 
-    // Reads the values of the shared settings from their file, which is in a_folder. Settings that
+    // Reads the values that all profiles share from their file, which is in a_folder. Settings that
     // the file doesn't contain have their defaults. A file that can't be read counts as empty.
     void Load(const std::string& a_folder);
-    // Returns true if the file with the shared values exists. Save creates this file only if a
-    // shared setting doesn't have its default.
+    // Returns true if the file with the values that all profiles share exists. Save creates this
+    // file only if one of the values isn't the default.
     bool HasSharedValuesFile() const;
-    // Deletes the file with the shared values, and removes these values from this object. The
-    // settings don't change until the next call of Apply.
+    // Deletes the file with the values that all profiles share, and removes these values from this
+    // object. The settings don't change until the next call of Apply.
     void Remove();
 
-    // Saves changed values of the shared settings in their file. Deletes the file if all values are
-    // defaults. a_profileId is the id of the built-in profile.
+    // Saves the values that all profiles share in their file. Deletes the file if all values are
+    // defaults. a_profileId is the id of the built-in profile, which is written to the file.
     EDBSTS Save(const std::string& a_profileId);
 
-    // The values of shared settings, indexed by the id of the setting.
+    // Values of settings that all profiles share, by the id of the setting.
     using Values = std::map<EDBID, int>;
-    // Applies the shared values to all settings that are shared now. Settings in a_keptValues get
-    // their value in a_keptValues instead.
+    // Applies the values that all profiles share. Skips settings for which the current profile has
+    // its own values. Settings in a_keptValues get the value from a_keptValues instead.
     void Apply(const Values& a_keptValues = {}) const;
-    // Returns the current values of all settings that are shared now.
+    // Returns the current values of the settings that all profiles share. Skips settings for which
+    // the current profile has its own values.
     static Values GetValuesOfSharedSettings();
-    // Applies the shared value of the setting a_id, if this setting is shared now and offers the
-    // value.
+    // Sets the setting a_id to the value that all profiles share. The setting doesn't change if the
+    // current profile has its own value, if the shared value is the default, or if the setting
+    // doesn't offer it.
     void ApplySharedValue(EDBID a_id) const;
 
 private:

@@ -257,8 +257,8 @@ private:
         }
     }
 
-    // Applies the graphic of a stamp. The profile may be from another computer, so only the file's
-    // name is used and not its folder.
+    // Selects the image file for stamps. The profile may be from another computer, so only the
+    // file's name is used and not its folder.
     void ApplyStampGraphic(CDbDatum& a_setting, const std::string& a_savedPath)
     {
         const std::string file = m_folders.FindStamp(a_savedPath);

@@ -24,9 +24,11 @@ struct DbAppliedValues {
 DbAppliedValues DbApplyProfileValues(const CDbProfileDocument& a_document,
                                      const CDbProfileItem& a_profile,
                                      const DbProfileFolders& a_folders);
-// Runs the rules after DbApplyProfileValues. Then gives the settings in a_applied.numbers their
-// values from the profile back, as far as they still support them. If a_isPartialProfile is true,
-// settings only react to changes of the settings in a_applied.changed.
+// Runs the rules after DbApplyProfileValues. If a rule changes a number from the profile, restores
+// this number, as far as the setting still allows it.
+//
+// If a_isPartialProfile is true, settings only react to changes of the settings in
+// a_applied.changed.
 void DbRunRulesForProfileValues(const DbAppliedValues& a_applied, bool a_isPartialProfile);
 
 // Converts the text of a value in a profile to a number. The text is the keyword of an enumeration,

@@ -1,4 +1,4 @@
-// The folders of the profiles, and of the files that their settings refer to: pictures, graphics
+// The folders of the profiles, and of the files that their settings refer to: pictures, image files
 // for stamps, and sounds.
 
 #pragma once
@@ -13,9 +13,10 @@ struct DbProfileFolders {
 
     static DbProfileFolders Find(); // the folders of this installation and user
     std::string GetGraphicsPath() const { return user + "/graphics"; }
-    // Search for a file with the name of a_path, first in the user's folder and then in the
-    // installed one. Return the path of the file, or an empty string if there is none.
+    // Returns the path of the profile picture with the same file name as a_path, or an empty string
+    // if there is none. Searches the user's folder first, and then the installed one.
     std::string FindGraphic(const std::string& a_path) const;
+    // Like FindGraphic, but for the image files of stamps.
     std::string FindStamp(const std::string& a_path) const;
     // Copies a picture to the user's folder of pictures and returns the path of the copy. Returns
     // an empty string if the picture doesn't exist or can't be copied.

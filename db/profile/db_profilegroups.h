@@ -17,8 +17,8 @@ struct DbProfileGroup {
 };
 
 inline constexpr DbProfileGroup g_dbProfileFileGroups[] = {
-    // The first group is for the files of the profiles in CDbProfileList. Most of the others are
-    // for files that front ends request.
+    // Profiles are saved with the group "profilenormalsave". Front ends can request files with the
+    // other groups, except "profileshare".
     {"profilenormalsave"},
     {"profileall"},
     {"profileblob"},

@@ -34,9 +34,8 @@ inline bool DbIsInAnyGroup(const CDbDatum& a_setting, unsigned a_groups)
            a_setting.GetLookupRecord()->IsInAnyGroup(a_groups);
 }
 
-// Returns true if merging and splitting images are both selected. They disable each other, so only
-// one of the two settings is enabled. A profile's file must contain the enabled one first, because
-// loading the profile enables the first one.
+// Returns true if the settings for merging and for splitting images are both on. Only one of them
+// is then enabled. A profile's file must contain the enabled setting first.
 bool DbAreImageMergeAndSplitSelected();
 
 // While an object of this class exists, settings accept new values even if they are read-only or
@@ -45,13 +44,15 @@ struct DbProfileStateScope : CDbStateScope {
     DbProfileStateScope() : CDbStateScope(DB_STATE_PROFILE) {}
 };
 
-// Runs the rules after values were stored without running them, and updates the access of all
-// settings. If a_changedSettings isn't null, other settings only react to those in this list.
+// Call this after values were stored without running the rules. Lets settings react to the changes,
+// and updates the access of all settings.
+//
+// a_changedSettings contains the settings that have changed. Null stands for all settings.
 void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings = nullptr);
-// DbMarkSettingsAsMatchingProfile marks the current values and lists as those of the profile, so
-// that no setting is reported as changed. DbMarkValueListsAsMatchingProfile does this only for
-// lists.
+// Stores the current values as those of the current profile, so that no setting counts as changed.
 void DbMarkSettingsAsMatchingProfile();
+// Like DbMarkSettingsAsMatchingProfile, but only for settings of which profiles contain several
+// values.
 void DbMarkValueListsAsMatchingProfile();
 
 // Sets the current sorting rules to a_currentRulesXml, or to the defaults if a_currentRulesXml is

@@ -18,9 +18,8 @@ EDBBIN DbGetCameraForOtherTypeAndSide(EDBBIN a_bin);
 // other side.
 std::array<EDBBIN, 4> DbGetCamerasStartingWith(EDBBIN a_first);
 
-// Returns the value of the setting WINDOWBIN that stands for the camera a_bin in the window
-// a_window. If there is no such camera or window, returns -1 or the first camera of the base
-// window.
+// Returns the value of the setting WINDOWBIN for the camera a_bin in the window a_window. Can
+// return -1 if the camera or the window doesn't exist.
 EDBID_WINDOWBIN DbGetWindowBin(int a_window, int a_bin);
 // Return the camera or the window for a number that DbGetWindowBin has returned.
 EDBBIN DbGetBin(int a_windowBin);

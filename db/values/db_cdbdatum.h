@@ -22,9 +22,10 @@ class CDbDatum;
 // value (EDBCALLBACK).
 class DbDeviceCallback {
 public:
-    // Called without the database lock. The occasion isn't passed to this function, so register a
-    // separate object for each occasion. A value that the device doesn't accept remains in the
-    // database.
+    // Reads the value of a_setting from the device, for example, or sends it there. Called without
+    // the database lock, on the occasion for which this object is registered.
+    //
+    // A value that the device doesn't accept remains in the database.
     virtual void Exchange(CDbDatum& a_setting) = 0;
 
 protected:
@@ -79,8 +80,8 @@ using DbReactionTable = std::array<std::array<DbReactingSettings, DB_BIN_LAST>, 
 // use DbSetting (db_setting.h).
 //
 // Windows 1 to 10 have their own objects for settings that can differ between windows. These
-// objects only contain values. The access, lists, limits and rules are those of the object in the
-// base window (GetBaseWindowObject).
+// objects only contain values. The access, lists of values, limits and rules are those of the
+// object in the base window (GetBaseWindowObject).
 class CDbDatum {
 public:
     // Creates an object of window 1 to 10 and enters it into the table of all setting objects.
@@ -173,8 +174,8 @@ public:
     // Stores the current value as the value in the current profile.
     void RememberAsProfileValue();
 
-    // Remember stores everything that a caller can change: the value, access, list and limits.
-    // Restore sets the setting to what was remembered for the same purpose.
+    // Remember stores everything that a caller can change: the value, the access, the list of
+    // values and the limits. Restore sets the setting to what was remembered for the same purpose.
     virtual void Remember(DbSnapshotKind a_purpose);
     virtual void Restore(DbSnapshotKind a_purpose);
 
@@ -187,15 +188,15 @@ public:
 
     // The rules of the setting, which the classes in db/capability override.
 
-    // Adapts the default value, list and limits to the connected model. If the model doesn't
-    // support the setting, its access becomes DB_ACCESS_UNDEFINED.
+    // Adapts the default value, the list of values and the limits to the connected model. If the
+    // model doesn't support the setting, its access becomes DB_ACCESS_UNDEFINED.
     virtual void FixDefault() { SetUnsupportedIfCameraIsMissing(); }
     // Determines from the other settings whether this setting can be changed now.
     virtual void FixAccess() {}
     // Called after a change of a setting that GetTriggerSettings() names. The argument is the
     // changed setting, which may be this one.
     virtual void ReactToChange(const CDbDatum&) {}
-    // Resets the value, list and limits to the defaults.
+    // Resets the value, the list of values and the limits to their defaults.
     virtual void Reset();
     // Like Reset, but doesn't mark the setting as changed. FixDefault calls this function after it
     // has changed the defaults.
@@ -220,7 +221,8 @@ public:
     // values.
     bool ReactsToAccessChanges() const { return m_reactsToAccessChanges; }
 
-    // Returns the changed setting to which others are reacting on this thread, or null.
+    // While settings react to a change on this thread, returns the changed setting. At other times,
+    // returns null.
     static CDbDatum* GetModified();
     bool WasModified() const { return GetModified() == this; }
 
@@ -249,7 +251,8 @@ protected:
     // the setting.
     void AddElementToSetupTask(const char* a_text, EDBDEVICEDATA a_devices,
                                const char* a_elementName = nullptr);
-    // Sets or clears marks for changes. a_changes are bits of EDBNOTIFY.
+    // Records in CDbNotify that this setting has changed, or removes the record if a_isMarked is
+    // false. a_changes are bits of EDBNOTIFY.
     void SetChangeMarks(unsigned a_changes, bool a_isMarked = true);
     // Sets the access and the devices that use this setting. a_value becomes the value and the
     // default.
@@ -313,20 +316,18 @@ private:
     const bool m_wasSet;
 };
 
-// Exists while other settings react to a change. If a reaction changes further settings, no
-// settings react to these changes. Instead, this object records which settings depend on them, and
-// UpdateAccessOfPending determines the access of the recorded settings.
+// Exists while settings react to a change. Changes that these reactions make cause no further
+// reactions. Instead, this object records which settings depend on them, and UpdateAccessOfPending
+// updates the access of these settings.
 class CDbReactionPass {
 public:
-    // If a_updatesDependents is false, no settings are recorded, and UpdateAccessOfPending does
-    // nothing.
+    // If a_updatesDependents is false, UpdateAccessOfPending does nothing.
     explicit CDbReactionPass(CDbDatum& a_changed, bool a_updatesDependents = false);
     ~CDbReactionPass();
     CDbReactionPass(const CDbReactionPass&) = delete;
     CDbReactionPass& operator=(const CDbReactionPass&) = delete;
 
-    // Called before a_setting reacts. The reaction takes all changes so far into account, so
-    // UpdateAccessOfPending can skip a_setting.
+    // Removes a_setting from the settings whose access UpdateAccessOfPending will update.
     void RemoveFromPending(const CDbDatum& a_setting)
     {
         if (m_pending) {
@@ -334,13 +335,14 @@ public:
             m_lastRecorded = 0;
         }
     }
-    // Called when a_changed changes during this pass. Records the settings that depend on
-    // a_changed. If a_hasOnlyAccessChanged is true, only its access has changed.
+    // Called when a_changed changes while this object exists. Records the settings that depend on
+    // a_changed, for UpdateAccessOfPending. If a_hasOnlyAccessChanged is true, only the access of
+    // a_changed has changed.
     void AddDependentsToPending(const CDbDatum& a_changed, bool a_hasOnlyAccessChanged = false);
     // Determines the access of all settings that AddDependentsToPending has recorded.
     void UpdateAccessOfPending();
 
-    CDbDatum& changed; // the change that started the pass
+    CDbDatum& changed; // the setting to whose change others react
 
 private:
     static constexpr size_t ms_bins = DB_BIN_LAST;

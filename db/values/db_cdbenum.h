@@ -18,42 +18,44 @@ public:
     void InitEnumLong(EDBACCESS a_access, EDBDEVICEDATA a_devices, int a_value);
 
     void AddCurrentItem(int a_value);
-    // Removes a value from the current list. If it was the current value, the first remaining value
-    // becomes the current one.
+    // Removes a value from the current list of values, but not from the default list. If it was the
+    // current value, the first remaining value becomes the current one.
     void DeleteCurrentItem(int a_value);
     void DeleteAllCurrentItems();
-    // Replaces the current list. If it doesn't contain the current value, GetValueOrFallback
-    // selects another value.
+    // Replaces the current list of values, but not the default list. If the new list doesn't
+    // contain the current value, GetValueOrFallback selects another value.
     void SetCurrentList(const std::vector<int>& a_values);
-    // Returns a_value if the current list contains it or is empty. Otherwise, returns the default
-    // value, or the first value if the list doesn't contain the default value.
+    // Returns a_value if the current list of values contains it or is empty. Otherwise, returns the
+    // default value, or the first value if the list doesn't contain the default value.
     int GetValueOrFallback(int a_value) const;
     int GetCurrentItemCount() const { return static_cast<int>(m_currentList.size()); }
-    // Returns the value at a_index in the current list, or 3 if a_index is out of range. 3 can also
-    // be a valid value, so compare a_index with GetCurrentItemCount() first.
+    // Returns the value at a_index in the current list of values, or 3 if a_index is out of range.
+    // 3 can also be a valid value, so compare a_index with GetCurrentItemCount() first.
     int GetCurrentItem(int a_index) const { return GetItemAt(m_currentList, a_index); }
     bool HasCurrentItem(int a_value) const { return Contains(m_currentList, a_value); }
 
     void AddDefaultItem(int a_value);
-    // Removes a value from the default list. If it was the default value, the first remaining value
-    // becomes the default.
+    // Removes a value from the default list of values. If it was the default value, the first
+    // remaining value becomes the default.
     void DeleteDefaultItem(int a_value);
     void DeleteAllDefaultItems() { m_defaultList.clear(); }
     int GetDefaultItemCount() const { return static_cast<int>(m_defaultList.size()); }
     int GetDefaultItem(int a_index) const { return GetItemAt(m_defaultList, a_index); }
     bool HasDefaultItem(int a_value) const { return Contains(m_defaultList, a_value); }
 
-    bool IsSelectionList() const { return m_isSelectionList; } // see above
-    // Turns this setting into a selection list. Profiles then contain all selected values.
+    // Returns true if users can select several values of this setting.
+    bool IsSelectionList() const { return m_isSelectionList; }
+    // Sets whether users can select several values of this setting. If a_isOn is true, profiles
+    // contain all selected values.
     void SetSelectionList(bool a_isOn);
 
-    // For some settings, such as selection lists, profiles contain a list instead of a single
-    // value. GetProfileContainer returns this list in the current profile, or null for other
-    // settings. After NewProfileContainer, this setting has such a list.
+    // Returns the values of this setting in the current profile. Returns null if profiles contain
+    // only a single value of this setting.
     std::vector<int>* GetProfileContainer() { return m_profileList ? &*m_profileList : nullptr; }
+    // Makes profiles contain a list of values for this setting instead of a single one. Returns the
+    // list in the current profile.
     std::vector<int>& NewProfileContainer();
-    // Marks the setting as different from the profile if its list differs from the one in the
-    // profile. Otherwise, removes this mark.
+    // Records in CDbNotify whether the current list of values differs from the list in the profile.
     void UpdateProfileMark();
     const std::vector<int>& CurrentList() const { return m_currentList; }
     const std::vector<int>& DefaultList() const { return m_defaultList; }

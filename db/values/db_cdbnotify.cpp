@@ -11,6 +11,8 @@ static constexpr unsigned s_kinds[] = {DB_NOTIFY_VALUE, DB_NOTIFY_ACCESS, DB_NOT
                                        DB_NOTIFY_PROFILES};
 static constexpr unsigned s_pairKinds[] = {DB_NOTIFY_SIDES, DB_NOTIFY_IMAGES};
 
+// Returns the window for which a change is recorded. The access, the list of values and the limits
+// are the same in all windows, so their changes are recorded for the base window.
 static int SetWindow(unsigned a_change, int a_window)
 {
     return a_change == DB_NOTIFY_ACCESS || a_change == DB_NOTIFY_CONSTRAINT ? 0 : a_window;

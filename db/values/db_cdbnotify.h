@@ -9,36 +9,37 @@
 
 class CDbDatum;
 
-// Records which settings have changed, and how. Each setting object can have several marks, which
-// are the bits of EDBNOTIFY.
+// Records which settings have changed, and what has changed: the value or the access, for example
+// (EDBNOTIFY).
 class CDbNotify {
 public:
-    // Set adds marks to a setting object, and Reset removes them. The access and the list of a
-    // setting are the same in all windows, so their changes are recorded for the base window.
+    // Records that a_setting has changed. a_changes says what has changed, as bits of EDBNOTIFY.
     void Set(unsigned a_changes, CDbDatum* a_setting);
+    // Remove the records of the changes a_changes, for one setting object or for all.
     void Reset(unsigned a_changes, CDbDatum* a_setting);
     void ResetAll(unsigned a_changes);
 
-    // Returns the setting object if it has the mark a_change, otherwise null. For DB_NOTIFY_SIDES
-    // and DB_NOTIFY_IMAGES, ignores a_window and a_bin, and returns the object of the setting that
-    // was marked last.
+    // Returns the setting object if the change a_change is recorded for it, otherwise null. For
+    // DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES, ignores a_window and a_bin, and returns the object that
+    // was recorded last for the setting a_id.
     CDbDatum* Get(unsigned a_change, int a_window, int a_bin, int a_id) const;
-    // Enumerate the setting objects that have the mark a_change. They are ordered by window, then
-    // camera, then setting. With DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES, there is one object for each
-    // setting. Null is returned after the last one.
+    // Enumerate the setting objects for which the change a_change is recorded, by window, then
+    // camera, then setting. After the last one, GetNext returns null.
+    //
+    // For DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES, only one object of each setting is returned.
     CDbDatum* GetFirst(unsigned a_change) const;
     CDbDatum* GetNext(unsigned a_change, const CDbDatum* a_setting) const;
 
-    // Return how many settings have the mark DB_NOTIFY_SIDES or DB_NOTIFY_IMAGES.
+    // Return for how many settings DB_NOTIFY_SIDES or DB_NOTIFY_IMAGES is recorded.
     int GetSidesCount() const { return m_differenceSets[0].count; }
     int GetImagesCount() const { return m_differenceSets[1].count; }
 
 private:
     using Ids = std::bitset<DB_ID_LAST>;
     using Members = std::array<std::array<Ids, DB_BIN_LAST>, g_dbWindows>;
-    // The settings with the mark DB_NOTIFY_SIDES or DB_NOTIFY_IMAGES. For each setting, contains
-    // the object that was marked last, or null.
+    // The settings for which one kind of change is recorded: DB_NOTIFY_SIDES or DB_NOTIFY_IMAGES.
     struct DifferenceSet {
+        // For each setting, the object that was recorded last, or null.
         std::array<CDbDatum*, DB_ID_LAST> settings = {};
         int count = 0;
     };

@@ -49,7 +49,7 @@ public:
     }
 
     // Lets the settings that depend on a_changed react to its change. a_changed can be one of them.
-    // If they change further settings, no settings react to these changes (see CDbReactionPass).
+    // Changes that these reactions make cause no further reactions (see CDbReactionPass).
     void FixCurrentAll(CDbDatum* a_changed);
     // Returns the settings that react to a change of a_changed.
     const DbReactingSettings& GetReactingSettings(const CDbDatum& a_changed) const

@@ -7,16 +7,16 @@
 #include "db/values/db_cdbtable.h"
 #include "db/values/db_setting.h"
 
-// Returns the string of a machine setting, or "" if the model doesn't support the setting. The
-// string is valid until the setting changes.
+// Returns the value of a machine setting that is a string, or "" if the model doesn't support the
+// setting. The string is valid until the setting changes.
 inline const char* DbGetMachineText(int a_id)
 {
     const CDbDatum& datum = CDbDatum::DbDatumFindQuick(0, a_id, DB_BIN_MACHINE);
     return datum.IsSupported() ? datum.GetCurrentStringNoCallback() : "";
 }
 
-// Returns the number of a machine setting, or 0 if the model doesn't support the setting. The
-// device isn't called, so don't use this for settings whose value the device stores.
+// Returns the value of a machine setting as a number, or 0 if the model doesn't support the
+// setting. The device isn't called, so don't use this for settings whose value the device stores.
 inline int DbGetMachineValue(int a_id)
 {
     const CDbDatum* const datum = g_dbSettingTable.Get(0, a_id, DB_BIN_MACHINE);
@@ -130,8 +130,8 @@ inline bool DbIsPreviewModeOn()
     return DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE;
 }
 
-// The window whose part of the scan setup is being written, or -1. MakeXml finds the window here,
-// because it is called for setting objects of the base window, even if another window is written.
+// The window whose part of the scan setup is being written, or -1 at other times. Use
+// DbGetScanSetupWindow to read it.
 inline int g_dbScanSetupWindow OS_GUARDED_BY(g_dbLock) = -1;
 // Returns the window whose part of the scan setup is being written. At other times, returns the
 // current window.
@@ -139,7 +139,7 @@ inline int DbGetScanSetupWindow() OS_REQUIRES(g_dbLock)
 {
     return g_dbScanSetupWindow < 0 ? DbGetSetting(DB_ID_WINDOW).GetNumber() : g_dbScanSetupWindow;
 }
-// Sets g_dbScanSetupWindow while this object exists.
+// While this object exists, DbGetScanSetupWindow returns the window a_window.
 class DbScanSetupWindowScope {
 public:
     explicit DbScanSetupWindowScope(int a_window) OS_REQUIRES(g_dbLock)
