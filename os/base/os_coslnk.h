@@ -48,8 +48,9 @@ public:
     // Returns the first record that matches *a_key, or null. The list is locked only if a record is
     // returned.
     void* FindAndLock(const char* a_function, const char* a_file, int a_line, const void* a_key);
-    // Removes the record with the address a_key, or otherwise the first record that matches *a_key.
-    // With a_all = true, removes all records. Pass a_lock = false if the list is already locked.
+    // Removes the record with the address a_key. If there is none, removes the first record that
+    // matches *a_key. With a_all = true, empties the list and ignores a_key. Pass a_lock = false if
+    // the list is already locked.
     void Remove(const void* a_key, bool a_all, bool a_lock);
     void Unlock();
     bool IsEmpty();

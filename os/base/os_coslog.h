@@ -99,8 +99,9 @@ public:
     bool GetIsTWAIN() const;
 
     int SetHopeless(int a_off); // 1 turns logging off, 0 on; returns the old value
-    // If a_mode contains the bit 0x2, errors of type OS_LOGFLAG_SEVERE are also written to standard
-    // error while debugging: the format string, the source file and its line number.
+    // If a_mode contains the bit 0x2 and the debug level isn't 0, errors of type OS_LOGFLAG_SEVERE
+    // are also written to standard error. The output consists of the source file, the line number
+    // and the format string.
     void EnableAssert(int a_mode);
     static void Assert();
     // Copy the path of the log file to a_buffer and return an EOSSTS. If the path doesn't fit,

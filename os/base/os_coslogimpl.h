@@ -104,8 +104,8 @@ private:
     void ChangeSettings(const std::function<void(OsLogSettings&)>& a_change);
 
     bool IsTypeLogged(unsigned a_logFlag) const;
-    // Makes each thread search for its slot again. Called when a log is created, because threads
-    // may still refer to the slots of a deleted log that had the same address.
+    // Makes each thread search for its slot in m_slots again. Called when a log is created, because
+    // threads may still refer to the slots of a deleted log that had the same address.
     static void ForgetLogLineSlotsOfThreads();
     OsLogLine* GetSlot();
     OsLogLine* AssignLogLineSlot();
@@ -135,7 +135,8 @@ private:
     std::atomic<long> m_lastLineNumber{-1};         // number of the last line
 
     OsSpinLock m_slotLock; // held while m_slotThreads is changed
-    // The id of the thread that uses each slot; 0: the slot is free.
+    // For each element of m_slots, the id of the thread that formats its log lines there. 0 if no
+    // thread has used the element yet.
     std::atomic<uint64_t> m_slotThreads[ms_slotCount] = {};
     OsLogLine m_slots[ms_slotCount];
     OsLogBuffers m_buffers[ms_slotCount]; // not initialized: unused buffers take no memory

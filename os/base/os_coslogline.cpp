@@ -97,8 +97,8 @@ void CreateParentFolders(const std::string& a_filePath, mode_t a_mode)
 // The number changes when a log is created. It also changes after a fork, because a thread has a
 // new id in the child process.
 std::atomic<unsigned> s_slotGeneration{1};
-// The slot of the calling thread. It is stored here so that GetSlot needn't search for it for each
-// line.
+// The slot of the calling thread: the OsLogLine in which it formats its log lines. Stored here, so
+// that GetSlot doesn't have to search for it at each line.
 thread_local struct {
     unsigned generation; // the value of s_slotGeneration when the slot was stored
     const COsLogImpl* log;
@@ -177,8 +177,9 @@ OsLogLine* COsLogImpl::GetSlot()
     return slot;
 }
 
-// Returns the slot of the calling thread. A thread without a slot gets a free one, or that of a
-// thread that has ended. Returns null if all slots belong to running threads.
+// Returns the slot in which the calling thread formats its log lines. A thread without a slot gets
+// a free one, or that of a thread that has ended. Returns null if all slots belong to running
+// threads.
 OsLogLine* COsLogImpl::AssignLogLineSlot()
 {
     const uint64_t self = OsGetThreadId();

@@ -23,7 +23,7 @@ std::vector<std::string_view> SplitWords(std::string_view a_text, std::string_vi
     return words;
 }
 
-// Words in a filter that are replaced by the names of several source files.
+// Words that the log filter can contain instead of the names of source files (see COsLog::Setup).
 constexpr struct {
     std::string_view word;
     std::string_view sources;
@@ -75,8 +75,8 @@ std::string GetLibraryFileName()
     return std::string(path.substr(path.rfind('/') + 1));
 }
 
-// Returns the path of the log file for the constructor. If a_logFile starts with an environment
-// variable, adds the file name of this library: "@HOME@/tav.log" becomes
+// Returns the path of the log file that is used until COsLog::Setup changes it. If a_logFile starts
+// with an environment variable, adds the file name of this library: "@HOME@/tav.log" becomes
 // "/home/user/tav_scancore.so.log".
 std::string CreateInitialLogPath(const char* a_logFile)
 {

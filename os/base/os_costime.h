@@ -92,7 +92,7 @@ struct OsTimeText {
 };
 OS_EXPORT OsTimeText OsTimeDigits(const OsTimeRecord& a_time);
 
-// Returns the number of ticks per second.
+// Returns the number of ticks per second that OsTimeGetPerformanceTick counts.
 OS_EXPORT int64_t OsTimeGetPerformanceResolution();
 // Returns the current time of the real-time clock in ticks. A tick is a nanosecond.
 OS_EXPORT int64_t OsTimeGetPerformanceTick();

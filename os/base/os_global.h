@@ -33,8 +33,8 @@ public:
         explicit operator bool() const { return m_object != nullptr; }
 
     private:
-        // Changes the number of References. If the process has only one thread, no other thread
-        // can delete the object. A non-atomic addition is sufficient then, and faster.
+        // Adds a_change to the number of References. While the process has only one thread, a
+        // non-atomic addition is sufficient, and faster.
         void ChangeUseCount(int a_change)
         {
             if (__libc_single_threaded != 0) {

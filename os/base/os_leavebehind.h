@@ -12,7 +12,7 @@
 template <class T, class Delete>
 void OsLeakOnPurpose(std::unique_ptr<T, Delete> a_object)
 {
-    // This list prevents leak checkers from reporting the objects.
+    // Keep the objects in a list, so that leak checkers don't report them.
     struct Left {
         const void* object;
         const Left* before;

@@ -13,9 +13,12 @@ class COsLogCollectorImpl;
 
 class OS_EXPORT COsLogCollector {
 public:
-    // By default the collector uses the configured log folder, and the port 41114 of this computer.
-    // To use another folder, pass the path of a log file in that folder. To use another address,
-    // pass <ip>..</ip><port>..</port>. a_text may be null.
+    // By default, log data is sent to port 41114 of this computer. The process that collects the
+    // data locks a file in the configured log folder.
+    //
+    // a_text may be null, or change one of these defaults:
+    // - <ip>..</ip><port>..</port> sets another address and port.
+    // - With the path of a log file, the locked file is in the folder of this log file.
     explicit COsLogCollector(const char* a_text);
     ~COsLogCollector();
 

@@ -32,8 +32,8 @@ class COsThread;
 class COsSync;
 class COsSocketImpl;
 
-// One endpoint of a connection. Functions that need an open socket return OS_STS_BADARGUMENT if it
-// isn't open.
+// One endpoint of a connection through TCP, a message queue or shared memory. Functions that need
+// an open socket return OS_STS_BADARGUMENT if it isn't open.
 class OS_EXPORT COsSocket {
 public:
     static constexpr unsigned ms_forever = 0xFFFFFFFF;
@@ -69,7 +69,7 @@ public:
                    EOSSOCKETTLS a_tls = OS_SOCKETTLS_UNDEFINED);
 
     // Waits up to a_timeoutMs for data, and returns as much as fits into the buffer. Exceptions:
-    // - Message queues wait for at least 10 seconds.
+    // - With a message queue, the time limit is at least 10 seconds.
     // - For a TCP client, 0 means no time limit.
     // - A TCP server returns OS_STS_DISCONNECTED if a_timeoutMs is 0 and no data is available,
     //   although the connection still exists.
@@ -80,8 +80,9 @@ public:
                 unsigned a_tag = 0, COsThread* a_thread = nullptr, COsSync* a_event = nullptr,
                 bool a_quiet = false);
     // Like Read, but fills the rest of the buffer with zeros. If the data fills the buffer, there
-    // is no NUL at the end. After a timeout, message queues and shared memory return
-    // OS_STS_NOTOPEN.
+    // is no NUL at the end.
+    //
+    // If this object uses a message queue or shared memory, returns OS_STS_NOTOPEN after a timeout.
     EOSSTS ReadString(char* a_buffer, unsigned a_size, unsigned* a_read, unsigned a_timeoutMs,
                       unsigned a_reserved = 0);
     // Writes all bytes, or fails. For TCP, 0 milliseconds means no time limit. For the other types,

@@ -20,8 +20,8 @@ public:
     EOSSTS Write(const void* a_buffer, size_t a_size, unsigned a_timeoutMs, bool a_logError) final;
 
 protected:
-    // Shorter time limits for writing are extended to this value, because the peer may be busy.
-    // Message queues also use it for reading.
+    // The minimum time limit for writing, because the peer may be busy. For message queues, also
+    // the minimum time limit for reading.
     static constexpr unsigned ms_minTimeoutMs = 10'000;
 
     struct ConnectionType {
@@ -33,8 +33,8 @@ protected:
         int readOnly;
     };
 
-    // a_serverType is only used for a server, and says whether the server reads, writes, or does
-    // both. A client learns this from the names of the files.
+    // a_serverType says whether a server reads, writes, or does both. It has no effect for a
+    // client, which learns this from the port that is passed to Connect.
     COsSocketChannel(const ConnectionType& a_connectionType, EOSSOCKETTYPE a_serverType)
         : m_connectionType(a_connectionType),
           m_isReader(a_serverType != a_connectionType.readOnly + 1),
@@ -47,9 +47,9 @@ protected:
     virtual EOSSTS OpenConnectionFiles(bool a_create) = 0;
     virtual EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_timeoutMs) = 0;
     virtual EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_timeoutMs) = 0;
-    // Returns a function that can be passed to RepeatUntilDone as a_sleep. This function calls the
-    // given a_sleep only every 50th time, and otherwise returns almost immediately. This is faster,
-    // because the peer usually responds within a moment.
+    // Returns a sleep function for RepeatUntilDone. This function calls a_sleep only every 50th
+    // time. Otherwise it returns almost immediately, because the peer usually responds within a
+    // moment.
     template <class Sleep>
     static auto CreateSleepAtEveryNthCall(Sleep a_sleep)
     {
@@ -83,8 +83,9 @@ protected:
     // Returns the EOSSOCKETTYPE of this connection, for the log.
     int Type() const;
 
-    // The names of the files, without the folder. m_readFile is empty if this endpoint doesn't
-    // read, and m_writeFile if it doesn't write.
+    // The server creates a file for each direction of the connection. These are the names of the
+    // files, without the folder. m_readFile is empty if this endpoint doesn't read, and m_writeFile
+    // if it doesn't write.
     std::string m_readFile;
     std::string m_writeFile;
 

@@ -27,9 +27,11 @@ public:
     void CancelPermanently();
     bool IsNextWaitCancelled() const { return m_isNextCancelled; }
 
-    // Waits until a_descriptor is ready, or until any wait that uses this object is cancelled.
-    // Returns OS_STS_TIMEOUT if neither happens in time. To find out whether the caller's own wait
-    // was cancelled, call OsCancellableWait::IsWaitCancelled.
+    // Waits until a_descriptor is ready. Returns OS_STS_TIMEOUT if that takes longer than
+    // a_timeoutMs.
+    //
+    // Also returns OS_STS_SUCCESS if any wait that uses this object was cancelled, even that of
+    // another thread. To check your own wait, call OsCancellableWait::IsWaitCancelled.
     EOSSTS Poll(int a_descriptor, short a_events, int a_timeoutMs) const;
 
 private:
@@ -70,8 +72,8 @@ struct OsReadOptions {
     unsigned milliseconds = 0;
     unsigned tag = 0;   // for the log
     bool quiet = false; // don't log failures as errors
-    // True for ReadString. Message queues and shared memory then return OS_STS_NOTOPEN after a
-    // timeout.
+    // True for COsSocket::ReadString. If the connection uses a message queue or shared memory, Read
+    // then returns OS_STS_NOTOPEN after a timeout.
     bool isText = false;
 };
 
@@ -141,7 +143,8 @@ EOSSTS COsSocketEndpoint::RepeatUntilDone(OsWaitCanceller& a_canceller,
                                           const OsDeadline& a_deadline, Attempt a_attempt,
                                           Sleep a_sleep)
 {
-    // Usually the first attempt succeeds, and no wait is necessary.
+    // Usually a_attempt succeeds immediately. Therefore first call it without creating an
+    // OsCancellableWait.
     if (!a_canceller.IsNextWaitCancelled()) {
         const EOSSTS status = a_attempt();
         if (status != OS_STS_NOTAVAILABLE) {

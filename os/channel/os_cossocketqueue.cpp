@@ -108,8 +108,8 @@ EOSSTS COsSocketQueue::OpenConnectionFiles(bool a_create)
     const bool isOpen =
         (m_readFile.empty() || m_readQueue >= 0) && (m_writeFile.empty() || m_writeQueue >= 0);
     if (isOpen && !a_create) {
-        // These locks show the server that a client is connected. If only one queue is used, the
-        // other call fails.
+        // Lock the queues to show the server that a client is connected. If only one queue is used,
+        // the call for the other one fails, which does no harm.
         flock(m_readQueue, LOCK_SH);
         flock(m_writeQueue, LOCK_SH);
         // Both processes have now opened the queues, so the names aren't needed any more.
@@ -196,8 +196,11 @@ EOSSTS COsSocketQueue::Receive(void* a_buffer, size_t a_size, size_t* a_read, un
     return status;
 }
 
-// Receives waiting messages as long as the buffer has room for a message of the maximum size.
-// Stores the rest of a message that doesn't fit into the buffer.
+// Receives messages while a_buffer has room for a message of the maximum size, because mq_receive
+// needs this room.
+//
+// If a_buffer is smaller than that, receives a message into m_unreadData, and copies the part that
+// fits. The next calls copy the rest.
 EOSSTS COsSocketQueue::ReceiveAvailableMessages(char* a_buffer, size_t a_size, size_t* a_read)
 {
     size_t got = 0;

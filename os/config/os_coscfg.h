@@ -56,10 +56,10 @@ enum EOSCFGINFO : int {
 
 // What OsCfgServicesArgumentsClear deletes.
 enum : int {
-    OS_CFGCLEAR_TEXT = 1,      // the arguments in the memory of this process
+    OS_CFGCLEAR_TEXT = 1,      // the <arguments> text in the memory of this process
     OS_CFGCLEAR_VARIABLES = 2, // environment variables that this library has set
     OS_CFGCLEAR_INHERITED = 4, // with OS_CFGCLEAR_VARIABLES: also those of a parent process
-    OS_CFGCLEAR_ALL = 8,       // all environment variables with arguments
+    OS_CFGCLEAR_ALL = 8,       // all environment variables TAV_OSSERVICESARGUMENTS...
 };
 
 // The version and date of the program that starts the OS services, as text.
@@ -110,8 +110,9 @@ public:
     // Loads the configuration again: determines the program's folders, and reads all configuration
     // values.
     void Load();
-    // Replaces the program's own sections and keys, and reads their values from const.ini.
-    // a_configKeysXml is the same text as for OsServicesStart.
+    // Adds the program's own sections and keys to the configuration, and reads their values from
+    // const.ini. Replaces those that were added before. a_configKeysXml is the same text as for
+    // OsServicesStart.
     void AddCallerTable(const char* a_configKeysXml);
     // Sets the name of the model's data folder (OS_CFGTAG_MODEL_DIRECTORY).
     void SetModelName(const char* a_name);
@@ -136,7 +137,7 @@ public:
     long long InfoGetLongLong(EOSCFGINFO a_item, int a_index = 0, bool a_reserved = false) const;
     bool InfoGetBool(EOSCFGINFO a_item, int a_index = 0, bool a_reserved = false) const;
 
-    // Returns the version of the library.
+    // Returns the version of scancore.so, which const.ini can change.
     const char* GetVersion() const;
     // Copies the copyright text of the scanner's brand. Returns false if there is none or it
     // doesn't fit.
@@ -172,18 +173,21 @@ public:
     // Call the function with a_lock = true before you load the library, and with a_lock = false
     // after that. In the meantime, other threads that call it wait.
     static void OsCfgServicesArgumentsSetAndLock(bool a_lock);
-    // Copies the <arguments> text that this process or this library has received in environment
-    // variables. If a_buffer is null, stores the text in this library instead, for the programs and
-    // libraries that this process starts.
+    // Reads the <arguments> text that another process or library has passed in environment
+    // variables (see OsServicesSetArguments).
     //
-    // If a_any is true, deletes the environment variables first, so that the text is empty.
+    // a_buffer receives the text. If a_buffer is null, this process passes the text on to the
+    // programs and libraries that it starts.
+    //
+    // If a_any is true, the function first deletes the environment variables, so that the text is
+    // empty.
     static void OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any);
-    // Deletes the <arguments> text in this library, in the environment variables, or in both.
-    // a_flags is a combination of OS_CFGCLEAR_... values.
+    // Deletes the <arguments> text (see OsServicesSetArguments) from the memory of this process,
+    // from environment variables, or from both. a_flags is a combination of OS_CFGCLEAR_... values.
     static void OsCfgServicesArgumentsClear(int a_flags);
-    // Returns the environment for a child process as strings "NAME=value": the variables of this
-    // process, the <arguments> text and the variables in a_extra. Doesn't change the environment of
-    // this process.
+    // Returns the environment for a child process, as strings "NAME=value". It contains the
+    // variables of this process, the variables in a_extra, and variables with the <arguments> text
+    // (see OsServicesSetArguments).
     static std::vector<std::string> ChildEnvironment(const std::vector<std::string>& a_extra = {});
 
     // Copies the path of this library, or of the program if this code is linked into a program. If

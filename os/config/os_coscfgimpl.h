@@ -29,7 +29,7 @@ public:
     const char* Get(unsigned a_section, unsigned a_tag);
     const char* GetValueByName(const char* a_section, const char* a_key);
     EOSSTS Set(unsigned a_section, unsigned a_tag, const char* a_value);
-    // Like Set, but for the library's own keys. The configuration keeps a copy of the string.
+    // Like Set, but stores a copy of a_value.
     void CopyAndSetValue(EOSCFGSECTION a_section, EOSCFGTAG a_tag, std::string a_value);
     void Load();
     void AddCustomKeysAndReadValues(const char* a_configKeysXml);

@@ -27,8 +27,8 @@ OsProcessState OsProcessGetThreadState(uint64_t a_pid, uint64_t a_tid);
 // A number that identifies a process by its process id and its start time, so it stays unique even
 // if the system reuses the process id. Processes can exchange these numbers. 0 means no process.
 using OsProcessIdentity = uint64_t;
-// Returns the number that identifies process a_pid. If the process isn't running,
-// OsProcessIsRunning returns false for the returned number.
+// Returns a number that contains a_pid and the start time of the process. If the process isn't
+// running, OsProcessIsRunning returns false for this number.
 OsProcessIdentity OsProcessGetIdentity(uint64_t a_pid);
 // Returns true if the process that a_identity identifies is still running. If the system hides the
 // start time of the process, the function returns true as long as any process has the same process

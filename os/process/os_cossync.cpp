@@ -251,8 +251,8 @@ void COsSyncImpl::CloseIfType(EOSSYNCTYPE a_type)
 void COsSyncImpl::Close()
 {
     if (m_isRegistered) {
-        // Ignore a failure: when this process has ended, other processes remove the entry of this
-        // object from the group.
+        // Ignore a failure: when this process has ended, other processes remove this object from
+        // the shared file.
         OsCatchExceptions([this] { Unregister(); }, 0);
     }
     m_file.Close();
@@ -266,11 +266,10 @@ void COsSyncImpl::Close()
     m_mode = OS_SYNCMODE_UNDEFINED;
 }
 
-// Removes the entry of this object from the group. If this was the last object that had created its
-// event or mutex, also deletes the file of the group. Objects that have only opened an event or
-// mutex don't count.
+// Removes this object from the file in which processes share its event or mutex. If this was the
+// last object in the file that had called EventCreate or MutexCreate, also deletes the file.
 //
-// If there isn't enough memory, the file remains, just as if the process had been killed.
+// If there isn't enough memory, the file isn't deleted.
 void COsSyncImpl::Unregister()
 {
     m_isRegistered = false;
@@ -341,8 +340,8 @@ bool COsSyncImpl::TryAcquire(OsSyncFlag& a_flag)
 }
 
 // Tries to acquire the event or mutex of this object (see TryAcquire). If that fails, and this
-// object has created its event or mutex, tries the others of the group. Returns the acquired event
-// or mutex, or null.
+// object has created its event or mutex in a group (see COsSync::EventCreate), tries the others of
+// this group. Returns the acquired event or mutex, or null.
 //
 // Other mutexes are tried only if a_isNameReturned is true, because the caller needs the name of
 // the acquired mutex for MutexRelease.

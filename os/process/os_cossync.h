@@ -121,8 +121,9 @@ public:
     void* EventGetNativeHandle() const { return nullptr; }
     // Writes the memory layout of the files for events and mutexes to ossync.txt in the log folder.
     void Dump();
-    // Writes a report about this event or mutex and its group into the log folder. a_tag becomes
-    // part of the report's file name.
+    // Writes a report about this event or mutex into the log folder. If it belongs to a group (see
+    // EventCreate), the report describes the whole group. a_tag becomes part of the report's file
+    // name.
     void DumpShare(const char* a_tag);
 
 private:

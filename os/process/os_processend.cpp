@@ -16,8 +16,8 @@ enum class Process { RUNS, EXITS, UNLOADS };
 std::atomic<Process> s_processPhase = Process::RUNS;
 
 std::atomic<void (*)()> s_exitFunction = nullptr;
-// How often OsRegisterExitHandler may still register the exit handler. At 0, it only stores the
-// exit function. OsMoveExitHandlerToFront sets the number again.
+// How many more calls of OsRegisterExitHandler also call atexit(). The calls after that only store
+// s_exitFunction. OsMoveExitHandlerToFront sets the number to 5.
 std::atomic<int> s_registrationsLeft = 1;
 
 // Removes the exit function in a forked child, which must not close what its parent process has

@@ -35,14 +35,14 @@ std::string& GetArgumentsText() OS_REQUIRES(s_lock)
     return text;
 }
 
-// Locked from the time when arguments are written to the environment until the library that reads
-// them has been loaded. The same thread can acquire the lock again, because the library may itself
-// load libraries or start programs while it is being loaded.
+// Locked from the time when the <arguments> text is written to the environment until the library
+// that reads it has been loaded. The same thread can acquire the lock again, because the library
+// may itself load libraries or start programs while it is being loaded.
 OsMutex s_publishLock;
 thread_local int t_publishCount = 0; // how often this thread has acquired s_publishLock
 
-// Returns the name of the environment variable that contains the arguments for the thread a_thread.
-// a_variable is the name of the common variable, which contains the arguments for all threads.
+// Returns the name of the environment variable that contains the <arguments> text for the thread
+// a_thread. a_variable is the name of the common variable, which contains the text for all threads.
 //
 // If a process contains several copies of this library, two threads can load libraries at the same
 // time, and overwrite the common variable. A library therefore prefers the variable of the thread
@@ -56,9 +56,9 @@ std::string GetThreadVariableName(const char* a_variable, pid_t a_thread)
     return name;
 }
 
-// The threads for which this library has set variables with the names from GetThreadVariableName.
-// These variables remain after a library has been loaded, because the library may read them much
-// later.
+// The threads for which PublishInEnvironment has set environment variables (see
+// GetThreadVariableName). The variables aren't deleted after a library has been loaded, because the
+// library may read them much later.
 std::set<pid_t>& GetPublishedThreads() OS_REQUIRES(s_lock)
 {
     static std::set<pid_t> threads;
@@ -71,8 +71,9 @@ void RemoveThreadVariables(pid_t a_thread) OS_REQUIRES(s_lock)
     OsRemoveEnvVariable(GetThreadVariableName(s_argumentsVariableUnicode, a_thread).c_str());
 }
 
-// Deletes the variables of threads that have ended. Otherwise, if the host process creates a thread
-// for each scan, the environment would grow with each scan.
+// Deletes the environment variables from GetThreadVariableName for threads that have ended.
+// Otherwise, if the host process creates a thread for each scan, the environment would grow with
+// each scan.
 void RemoveVariablesOfEndedThreads() OS_REQUIRES(s_lock)
 {
     std::erase_if(GetPublishedThreads(), [](pid_t a_thread) OS_REQUIRES(s_lock) {
@@ -100,8 +101,8 @@ void RemoveAllArgumentsVariables() OS_REQUIRES(s_lock)
     }
 }
 
-// Returns true if a_entry is an environment variable that contains arguments, for all threads or
-// for a single thread.
+// Returns true if a_entry is an environment variable that contains the <arguments> text, for all
+// threads or for a single thread.
 bool IsArgumentsVariable(std::string_view a_entry)
 {
     return OsIsEnvVariableNamed(a_entry, s_argumentsVariable) ||

@@ -46,7 +46,8 @@ std::string ReadRootPath(const std::string& a_iniPath, const char* a_key)
     return NormalizeRootPath(value);
 }
 
-// Root paths that developers and testers can set. Usually they are empty.
+// Root paths, which replace "/" at the beginning of "/opt/..." and "/var/...". Developers and
+// testers can set them. Usually they are empty.
 struct RootOverrides {
     std::string root;            // for the installed files and the data
     std::string dataRoot;        // only for the data
@@ -67,8 +68,8 @@ RootOverrides FindRootOverrides()
         std::ignore = COsCfg::SetEnv(variable, found.root.c_str()); // for child processes
         return found;
     }
-    // TAV_OVERRIDEINI contains the path of another INI file, or a root path that a parent process
-    // has set.
+    // The environment variable TAV_OVERRIDEINI contains a root path, or the path of an INI file
+    // that contains a root path (see RootOverrides).
     const std::string inherited = GetEnvVariable(variable);
     std::error_code ignored;
     found.root = fs::is_directory(inherited, ignored) ? NormalizeRootPath(inherited)

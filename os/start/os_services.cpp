@@ -180,8 +180,8 @@ void ReadParentArguments(const std::string& a_parentXml, StartArguments* a_argum
     }
 }
 
-// Sets the folders of a utility to which no parent process has passed arguments. Also publishes
-// arguments for the programs that the utility will start.
+// Sets the folders of a utility to which no parent process has passed an <arguments> text. Also
+// writes such a text to environment variables, for the programs that the utility will start.
 void SetDefaultUtilityFolders(const std::string& a_model, const StartArguments& a_arguments,
                               std::string* a_logPath)
 {
@@ -193,8 +193,8 @@ void SetDefaultUtilityFolders(const std::string& a_model, const StartArguments& 
     PublishArgumentsInEnvironment();
 }
 
-// Returns true if the driver of another scanner model has published the arguments a_argumentsXml in
-// this process. The driver of a_model must not use them.
+// Returns true if a_argumentsXml comes from the driver of another scanner model in this process.
+// The driver of a_model must not use this <arguments> text.
 bool AreArgumentsFromOtherModel(const std::string& a_argumentsXml, const std::string& a_model)
 {
     const std::string model = OsServicesReadArgument(a_argumentsXml.c_str(), "logmodel");
@@ -212,8 +212,8 @@ bool SetUtilityFolders(StartArguments* a_arguments, const OsMemoryShortageDetect
     if (OsServicesGetArguments().empty() || a_arguments->entity == OS_CFGENTITY_APPUTILITY) {
         COsCfg::OsCfgServicesArgumentsGet(nullptr, 0, false);
     }
-    // If memory was short, don't continue: the arguments may seem to be missing although they
-    // exist.
+    // If memory was short, don't continue: the <arguments> text may seem to be missing although it
+    // exists.
     a_shortage.ThrowIfOccurred();
     if (AreArgumentsFromOtherModel(OsServicesGetArguments(), model)) {
         OsServicesStoreArguments({});
@@ -249,19 +249,21 @@ void CreateGlobalObjects(const StartArguments& a_arguments, const char* a_config
     g_poslocale = OS_NEW(COsLocale).release();
 }
 
-// Publishes the arguments for the programs and libraries that this process starts.
+// If necessary, writes a new <arguments> text to environment variables, for the programs and
+// libraries that this process starts.
 void PublishChildArguments(const StartArguments& a_arguments)
 {
     const char* logDirectory = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
     const char* root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
     const bool force = a_arguments.forceSetAccess;
     if (*root == '\0') {
-        // The configuration couldn't be loaded. Keep the arguments of the parent process.
+        // The configuration couldn't be loaded. Don't replace the <arguments> text that a parent
+        // process may have passed in environment variables.
         return;
     }
     if (!a_arguments.IsUtilityProgram()) {
-        // Delete the old arguments, including those of a parent process, because
-        // OsServicesSetArguments doesn't always create new ones.
+        // Delete the old <arguments> text, including that of a parent process, because
+        // OsServicesSetArguments doesn't always create a new one.
         COsCfg::OsCfgServicesArgumentsClear(OS_CFGCLEAR_VARIABLES | OS_CFGCLEAR_INHERITED);
         const bool isDriver = a_arguments.entity == OS_CFGENTITY_DRIVER;
         const char* model = isDriver ? COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) : "";

@@ -14,7 +14,7 @@ struct OsServicesState {
     std::string inheritedRoot;   // RootPath of the parent process
     // The environment variable that contained the <arguments> text of the parent process.
     std::string argumentsVariable = "TAV_OSSERVICESARGUMENTS";
-    bool hasNoParentArguments = false; // no parent process has passed arguments
+    bool hasNoParentArguments = false; // no <arguments> text of a parent process is used
     bool isConstIniMissing = false;    // the front end has no const.ini yet
 };
 // Returns the only OsServicesState object.

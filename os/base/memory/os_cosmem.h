@@ -35,8 +35,8 @@ enum EOSSHAREDALLOC : int {
     OS_SHAREDALLOC_KEEP = 4,      // create the file, or open it and keep its content
 };
 
-// Whether SharedAlloc tries to lock the first byte of the file. SharedAlloc succeeds even if
-// another process has the lock. Call SharedTestLock to check whether SharedAlloc has acquired the
+// Whether SharedAlloc also tries to lock the shared block (see SharedLock). SharedAlloc succeeds
+// even if another process has the lock. Call SharedTestLock to check whether this block has the
 // lock.
 enum EOSSHAREDLOCK : int {
     OS_SHAREDLOCK_NONE = 1,
@@ -74,9 +74,9 @@ struct OsMemSettings {
     uint32_t slot = 0; // position in the manager's table
     void* address = nullptr;
     uint32_t type = 0;   // EOSMEMTYPE
-    size_t size = 0;     // total length in bytes, not only of the window
-    size_t offset = 0;   // position of the window in the file of a shared block
-    size_t view = 0;     // length of the window in bytes
+    size_t size = 0;     // total length in bytes, not only of the mapped part
+    size_t offset = 0;   // position of the mapped part in the file of a shared block
+    size_t view = 0;     // length of the mapped part in bytes
     char name[512] = {}; // path of a shared block, or key of a thread's block
 };
 
@@ -122,9 +122,9 @@ public:
     // Frees memory that another module has allocated.
     void FreeNotOwner(const void* a_block, const char* a_file, long a_line, unsigned a_flag,
                       bool a_lock);
-    // Memory functions of another module can return handles instead of addresses. Lock returns the
-    // address of the memory with the handle a_handle, and Unlock releases this address. For memory
-    // from the heap, the handle is the address.
+    // Lock returns the address of memory for which another module uses the handle a_handle. Unlock
+    // releases this address. Both call the functions that RegisterNotOwnerFunctions has stored.
+    // Without such functions, Lock returns a_handle.
     void* Lock(void* a_handle);
     void Unlock(void* a_handle);
 
@@ -150,23 +150,22 @@ public:
 
     // Shared blocks: memory that several processes share by mapping the same file.
     //
-    // SharedAlloc creates a block from the file a_path, and maps a part of the file, the window,
-    // into memory. Returns the address of the window, or null on failure. Release the block with
-    // Free.
+    // SharedAlloc creates a block from the file a_path, and maps a part of the file into memory.
+    // Returns the address of the mapped part, or null on failure. Release the block with Free.
     // - a_size: length of the block in bytes, from the start of the file. 0 or -1 stands for the
     //   length of the file.
-    // - a_offset: position of the window in the file.
-    // - a_windowSize: length of the window in bytes. The window never extends beyond the end of the
-    //   block. With OS_SHAREDALLOC_OPEN, 0 or -1 stands for the rest of the block.
+    // - a_offset: position of the mapped part in the file.
+    // - a_windowSize: length of the mapped part in bytes. The mapped part never extends beyond the
+    //   end of the block. With OS_SHAREDALLOC_OPEN, 0 or -1 stands for the rest of the block.
     //
-    // If the file is too short for the window, the function extends it, or fails if the file is
-    // read-only.
+    // If the file is too short for the mapped part, the function extends it, or fails if the file
+    // is read-only.
     void* SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, size_t a_size, size_t a_offset,
                       size_t a_windowSize, EOSSHAREDLOCK a_lock, int a_options, const char* a_file,
                       int a_line);
-    // Maps another window of the block, which begins at a_offset and has a_size bytes. If a_size is
-    // 0, the window has the size of a memory page. Returns the new address, and the old one becomes
-    // invalid. On failure returns null, and the old window remains mapped. a_lock has no effect.
+    // Maps another part of a shared block's file: a_size bytes from a_offset on. If a_size is 0,
+    // the part has the size of a memory page. Returns the new address, and the old one becomes
+    // invalid. On failure returns null, and the old part remains mapped. a_lock has no effect.
     //
     // If a_length is greater than 0 and less than the length of the block, the function also
     // shortens the block and its file, for all processes. The file may remain up to 64 KB longer
@@ -179,14 +178,15 @@ public:
     EOSSTS SharedLock(const void* a_address, const char* a_file, int a_line);
     EOSSTS SharedTestLock(const void* a_address, const char* a_file, int a_line);
     EOSSTS SharedUnlock(const void* a_address, const char* a_file, int a_line);
-    // Writes the changes in the window to the disk, and waits until that is done. Also asks the
-    // system to update other mappings of the file.
+    // Writes the mapped part of a shared block to the disk, and waits until that is done. Also asks
+    // the system to update other mappings of the file.
     EOSSTS SharedSync(const void* a_address);
-    // Writes the changes in the window to the disk, and waits until that is done.
+    // Writes the mapped part of a shared block to the disk, and waits until that is done.
     EOSSTS SharedFlush(const void* a_address);
-    // Sets the mode for shared blocks, and logs the new mode. Returns the old mode.
+    // Stores and logs the mode in which SharedAlloc should map files, and returns the old mode. On
+    // this platform, the mode has no effect.
     EOSSHAREDMODE SetSharedMode(EOSSHAREDMODE a_mode);
-    // Sets the mode for shared blocks without logging it.
+    // Like SetSharedMode, but doesn't log the mode. a_file and a_line aren't used.
     EOSSTS SharedSetMode(EOSSHAREDMODE a_mode, const char* a_file, int a_line);
     // Return the properties of the shared block with this path, or of the block with this address.
     // If a_quiet isn't 0, an unknown block isn't logged as an error.

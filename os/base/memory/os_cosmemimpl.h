@@ -32,14 +32,14 @@ struct OsMemCaller {
     int line;
 };
 
-// The window of a block: the part of its file that is mapped into memory. The mapping starts at a
-// page boundary of the file. The window can start anywhere in the first page of the mapping.
+// The part of a shared block's file that is mapped into memory. A mapping must start at a page
+// boundary of the file, so it can start before the requested part.
 struct OsMemWindow {
     char* pages = nullptr;   // start of the mapping; null: not mapped
     size_t mapped = 0;       // length of the mapping in bytes
-    char* address = nullptr; // start of the window
-    size_t offset = 0;       // position of the window in the file
-    size_t size = 0;         // length of the window in bytes
+    char* address = nullptr; // start of the requested part
+    size_t offset = 0;       // position of the requested part in the file
+    size_t size = 0;         // length of the requested part in bytes
 };
 
 // Additional data of a named block or a shared block.
@@ -145,8 +145,9 @@ private:
     // Moves a block from the table to *a_block. Returns false if the block isn't in the table.
     // *a_counters receives the new counters; a_counters may be null.
     bool RemoveFromTable(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters);
-    // Like RemoveFromTable, but searches for a named block that can be freed. Returns false if
-    // there is none.
+    // Searches for a block of ThreadSafeAlloc whose thread has ended, or whose key starts with
+    // a_keyPrefix. An empty a_keyPrefix matches no key. Moves the block from the table to
+    // *a_removedBlock, or returns false if there is none. *a_counters receives the new counters.
     bool RemoveFreeableBlockFromTable(const std::string& a_keyPrefix, OsMemBlock* a_removedBlock,
                                       OsMemCounters* a_counters);
     // Like RemoveFromTable, but for callers that have locked m_lock.
@@ -154,8 +155,8 @@ private:
                                OsMemCounters* a_counters) OS_REQUIRES(m_lock);
     // Returns the block with this address, or null if it isn't in the table.
     OsMemBlock* Find(const void* a_address) OS_REQUIRES(m_lock);
-    // Returns the shared block with this address. If there is none, returns null, and
-    // *a_errorMessage receives a message for the log.
+    // Returns the block with this address if SharedAlloc has created it. Otherwise returns null,
+    // and *a_errorMessage receives a message for the log.
     OsMemBlock* FindSharedBlock(const void* a_address, const char** a_errorMessage)
         OS_REQUIRES(m_lock);
     OsMemSettings GetProperties(const OsMemBlock& a_block) const OS_REQUIRES(m_lock);

@@ -106,12 +106,8 @@ void COsMemImpl::ThreadSafeFree(const char* a_name, OsMemCaller a_caller, unsign
     }
 }
 
-// Searches for a named block that can be freed, and removes this block from the table. A block can
-// be freed if its key starts with a_keyPrefix, or if its thread has ended. An empty a_keyPrefix
-// matches no key.
-//
-// The lock is held from the search until the removal, because several threads may search for the
-// same block.
+// m_lock is held from the search until the block is removed, because several threads may search for
+// the same block.
 bool COsMemImpl::RemoveFreeableBlockFromTable(const std::string& a_keyPrefix,
                                               OsMemBlock* a_removedBlock, OsMemCounters* a_counters)
 {

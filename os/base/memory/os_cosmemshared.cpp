@@ -1,6 +1,5 @@
-// Shared blocks: files that several processes map into their memory. The part of the file that a
-// process has mapped is called the window. The processes coordinate only by a lock on the first
-// byte of the file.
+// Shared blocks: files that several processes map into their memory, completely or in part. The
+// processes coordinate only by a lock on the first byte of the file.
 
 #include <algorithm>
 #include <cerrno>
@@ -92,8 +91,8 @@ const char* MapNewWindowOrGetError(const OsMemExtraData& a_details, size_t a_off
     if (!MapFileWindow(a_details, a_offset, std::min(size, length - a_offset), a_window)) {
         return "mem>>> mmap failed...";
     }
-    // Shorten the file only after the new window has been mapped. If the mapping fails, the caller
-    // continues to use the old window, which must not reach beyond the end of the file.
+    // Shorten the file only after the new part has been mapped. If the mapping fails, the caller
+    // continues to use the old part, which must not reach beyond the end of the file.
     //
     // The new length of the file is rounded up. With OS_SHAREDOPTION_CUTATRELEASE, UnmapSharedBlock
     // later cuts the file to the exact length.
@@ -213,8 +212,8 @@ void* COsMemImpl::SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, siz
     return address;
 }
 
-// Opens the file of a new block and maps the first window. On failure returns false and logs the
-// reason.
+// Opens the file of a new shared block and maps the requested part. On failure returns false and
+// logs the reason.
 bool COsMemImpl::MapSharedBlock(OsMemBlock& a_block, EOSSHAREDALLOC a_openMode,
                                 size_t a_windowOffset, size_t a_windowSize, int a_sharedOptions)
 {
@@ -261,8 +260,8 @@ void COsMemImpl::UnmapSharedBlock(OsMemBlock& a_block)
     }
 }
 
-// Unmaps the old window only after the new one has been mapped, so that the caller's pointer
-// remains valid after a failure.
+// Maps the new part of the file before unmapping the old part, so that the caller's pointer remains
+// valid after a failure.
 //
 // The table of blocks isn't locked during the mapping, because the disk may be slow. The details of
 // the block can be used without the lock, since only the caller can release the block.

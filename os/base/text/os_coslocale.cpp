@@ -308,8 +308,8 @@ const char* COsLocale::FindLanguageDocumentation(int a_index, EOSLANGFIND a_mode
     return language == OS_LANGUAGE_NONE ? nullptr : s_languages[language].folder;
 }
 
-// A variant that was only included with its neutral language has no texts of its own. For example,
-// the function then returns "de_deu" (German) for Swiss German.
+// Example: RegisterLanguage was called for German with OS_LANGREGISTER_SUBLANGUAGES, but not for
+// Swiss German. Swiss German then uses the German texts, so the function returns "de_deu" for it.
 const char* COsLocale::GetLanguageLexicon(EOSLANGUAGE a_language) const
 {
     const EOSLANGUAGE language = a_language == OS_LANGUAGE_NONE ? m_language : a_language;

@@ -164,14 +164,14 @@ enum EOSLANGFIND : int {
 };
 
 // The language of the user interface. A neutral language, such as English, has variants, such as
-// British English. The "lexicon" name of a language, such as "en_usa", is its name in XML and in
-// resource files.
+// British English. The keyword of a language, such as "en_usa", is its name in XML and in resource
+// files.
 class OS_EXPORT COsLocale {
 public:
     COsLocale();
     ~COsLocale();
 
-    // Returns the lexicon name of the current language.
+    // Returns the keyword of the current language, such as "en_usa".
     const char* GetLanguageName() const;
     // Returns 1 for metric units and 2 for US units. Always 2 on this platform.
     int GetMeasurement() const { return 2; }
@@ -184,28 +184,30 @@ public:
     EOSSTS SetLanguage(uint16_t a_twainCode);
     EOSSTS SetLanguage(const char* a_lexicon);
 
-    // Returns a_language if it is supported. If it isn't, and a_followParents is true, returns the
-    // neutral language if that is supported. Otherwise returns OS_LANGUAGE_NONE.
+    // Returns a_language if it is supported, otherwise OS_LANGUAGE_NONE.
+    //
+    // With a_followParents = true, also tries the neutral language. For example, returns English
+    // for British English if only English is supported.
     EOSLANGUAGE CheckLanguage(EOSLANGUAGE a_language, bool a_followParents) const;
     // Like CheckLanguage, but accepts only languages that were passed to RegisterLanguage, and not
     // the variants that OS_LANGREGISTER_SUBLANGUAGES has included.
     //
-    // If a_lexicon isn't null, *a_lexicon receives the lexicon name of the result. Set *a_lexicon
-    // to a string before the call, such as "": if *a_lexicon is null, the function returns
-    // OS_LANGUAGE_NONE.
+    // If a_lexicon isn't null, *a_lexicon receives the keyword of the returned language, such as
+    // "en_usa". Set *a_lexicon to "" before the call: the function fails if it is null.
     EOSLANGUAGE CheckLanguageAndNeutral(EOSLANGUAGE a_language, bool a_tryNeutral,
                                         const char** a_lexicon) const;
     EOSLANGUAGE CheckLanguageAndNeutral(const char* a_name, bool a_tryNeutral,
                                         const char** a_lexicon) const;
-    // Registers a language as supported. With a_reset = true, all other languages become
-    // unsupported. Before the first call with a_reset = true, all languages are supported.
+    // Adds a_language to the supported languages. With a_reset = true, first removes all others.
+    // Before the first call with a_reset = true, all languages are supported.
     EOSSTS RegisterLanguage(EOSLANGUAGE a_language, int a_flags, bool a_reset);
-    // Registers the language with the lexicon name a_name. With OS_LANGREGISTER_DOCUMENTATION,
-    // a_name is the folder of the language's documentation instead.
+    // Adds a language to the supported languages, like the other RegisterLanguage. a_name is its
+    // keyword, such as "en_usa". With OS_LANGREGISTER_DOCUMENTATION, a_name is the folder of its
+    // documentation instead, such as "English".
     EOSSTS RegisterLanguage(const char* a_name, int a_flags, bool a_reset);
-    // Returns the first registered language after a_after, or OS_LANGUAGE_NONE. Variants that
-    // OS_LANGREGISTER_SUBLANGUAGES has included also count as registered. To get the first
-    // language, pass OS_LANGUAGE_AUTO.
+    // Returns the first language after a_after that RegisterLanguage has added to the supported
+    // languages, or OS_LANGUAGE_NONE if there are no more. To get the first language, pass
+    // OS_LANGUAGE_AUTO.
     EOSLANGUAGE GetRegisteredLanguage(EOSLANGUAGE a_after) const;
 
     // Return an element of the list of languages in which to search for a text. The best language
@@ -214,10 +216,10 @@ public:
     const char* FindLanguageName(int a_index, EOSLANGFIND a_mode) const;
     const char* FindLanguageDocumentation(int a_index, EOSLANGFIND a_mode) const;
 
-    // Returns the lexicon name of a language, or of its neutral language if the language has no
-    // texts of its own. OS_LANGUAGE_NONE stands for the current language.
+    // Returns the keyword of a language, or of its neutral language if the language has no texts of
+    // its own. OS_LANGUAGE_NONE stands for the current language.
     const char* GetLanguageLexicon(EOSLANGUAGE a_language) const;
-    // Returns the language with this lexicon name. If a_lexicon is null, returns the current
+    // Returns the language with the keyword a_lexicon. If a_lexicon is null, returns the current
     // language.
     EOSLANGUAGE GetLanguageId(const char* a_lexicon) const;
     // Returns whether the language is written from right to left. If a_lexicon is null, uses the

@@ -16,11 +16,11 @@ constexpr size_t s_noLimit = SIZE_MAX; // the value of a_count for the complete 
 
 // The log messages of a function, as formats for printf.
 struct LogFormats {
-    // Logged if an argument is null or 0. The values for the format are a_dst, a_size, a_src and
-    // a_count.
+    // Logged if an argument is null or 0. The placeholders stand for the arguments of the function,
+    // in their order.
     const char* missing;
-    // Logged if the text doesn't fit into a_dst. The values for the format are a_count and a_src.
-    // In functions that format text, a_format is the only value.
+    // Logged if the text is too long for a_dst. The placeholder stands for this text or, in
+    // functions that format text, for the format string.
     const char* overflow;
 };
 
