@@ -210,9 +210,8 @@ static bool SupportsValue(const CDbDatum& a_target, int a_value)
            static_cast<const CDbEnum&>(a_target.GetBaseWindowObject()).HasCurrentItem(a_value);
 }
 
-// Copies a value to another camera, and returns true if the target has changed. Between the two
-// sides, usually also copies the list or the limits. Selection lists are only copied between the
-// sides.
+// Copies a value to another camera, and returns true if the target has changed. If the cameras are
+// on different sides, usually also copies the setting's list of values or its limits.
 static bool CopyValueIfDifferent(CDbDatum& a_target, CDbDatum& a_source)
 {
     if (a_target.GetDataType() == DB_DATATYPE_STRING) {
@@ -312,7 +311,8 @@ static void ReactToCopies(std::vector<CDbDatum*> a_changedSettings,
         for (CDbDatum* const target : a_changedSettings) {
             g_dbSettingTable.FixCurrentAll(target);
         }
-        // The reactions can have changed values of the source or the target, so copy them again.
+        // FixCurrentAll lets other settings react. This can change settings of both cameras, so
+        // copy the settings again.
         const std::vector<CDbDatum*> again = CopyAndGetChangedSettings(a_pairs);
         a_changedSettings.insert(a_changedSettings.end(), again.begin(), again.end());
     }

@@ -50,10 +50,11 @@ public:
     // (GetDbMakeXml). Each object has a separate text for each thread.
     COsXmlTask* GetXmlTask() { return m_reply.get(); }
     COsXmlTask* GetDbMakeXml() { return m_setup.get(); }
-    // The two numbers in the current reply. The task ID is the number of the reply itself. The
-    // reply ID is the number of the task that it answers.
+    // The number of the current reply: the attribute `id` of its <task> element.
     void SetTaskId(int a_id);
     int GetTaskId() const;
+    // The number of the task that the current reply answers: the attribute `reply` of the reply's
+    // <task> element.
     void SetReplyId(int64_t a_id);
     int64_t GetReplyId() const;
     // Starts a reply that contains a status. If a_isComplete is true, the reply is also completed.
@@ -100,8 +101,8 @@ public:
     // Like IsIdSupported, but only check the cameras for color images or for bitonal images.
     bool IsIdColor(int a_id);
     bool IsIdBitonal(int a_id);
-    // Finds a setting by its name, such as XRESOLUTION, or by its keyword for devices, such as
-    // imageresolutionx.
+    // Finds a setting by its name, such as XRESOLUTION, or by its name in tasks for the device
+    // library, such as imageresolutionx.
     DbSetting FindFromName(int a_bin, const char* a_name);
     // The current window, and the number that stands for the current camera and this window (see
     // DbGetWindowBin). Commands that name no window or camera use these.
@@ -110,8 +111,9 @@ public:
     int GetWindowMax() const; // number of windows that the model has
     // Returns the keyword for a_access in replies.
     static const char* GetAccessTag(EDBACCESS a_access);
-    // Find the record of a setting by its number, by its keyword for devices, such as "ecdo", or by
-    // its keyword for front ends and profiles, such as "ecdoenum". Return null if there is none.
+    // Find the record of a setting by its number, by its name in tasks for the device library, such
+    // as "ecdo", or by its name in commands of front ends and in profiles, such as "ecdoenum".
+    // Return null if there is none.
     DbLookup2* LookupEdbid(int a_id);
     DbLookup2* LookupLexicon(const char* a_keyword);
     DbLookup2* LookupDriverLexicon(const char* a_keyword);
@@ -170,8 +172,8 @@ public:
     //
     // The access becomes DB_ACCESS_READWRITE, or DB_ACCESS_UNDEFINED if the new list is empty.
     void BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_prefix, bool a_isNoneSkipped);
-    // Removes those values from the default list of a_enum that the model doesn't list for this
-    // setting.
+    // Removes the values that the model doesn't support from the default list of a_enum (see
+    // CDbEnum).
     void FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_device,
                                     const char* a_prefix = nullptr);
     // Replaces the default list of a_enum with those values from a_first to a_last that the model
@@ -199,10 +201,10 @@ public:
     // device. Use DbDeviceScope to set it.
     EDBID_FIRMWARE GetEdbidFirmwareForceDownload() const;
     void SetEdbidFirmwareForceDownload(EDBID_FIRMWARE a_device);
-    // Returns the device to which service commands apply, such as diagnostic tests.
+    // Returns the device that is selected in the setting FIRMWARE. Commands for maintenance, such
+    // as diagnostic tests, apply to this device.
     EDBID_FIRMWARE GetFirmware();
-    // Returns the keyword for the type of the device to which service commands apply, such as
-    // "adf".
+    // Returns the type of the device that is selected in the setting FIRMWARE, such as "adf".
     std::string GetCurrentDeviceType();
     // Returns the keyword of the user's language, or that of English if the device library doesn't
     // support this language. If a_isForDeviceLibrary is false, checks the imaging component
@@ -220,15 +222,16 @@ public:
     std::vector<DbColorTable>& DeviceGetColorTableHeader() { return m_colorTables; }
     std::vector<DbEcdo>& DeviceGetEcdoHeader() { return m_ecdo; }
     std::vector<DbEcdo>& DeviceGetEcdoCustomHeader() { return m_ecdoCustom; }
-    // Shows a_setting if the current device (GetFirmware) supports the meter or calibration
-    // a_keyword, and hides it otherwise. The list a_listName in Config() contains what the device
-    // supports.
+    // Shows a_setting if the current device (GetFirmware) has the meter or calibration a_keyword.
+    // Otherwise, hides a_setting.
     //
-    // If Config() has no key a_key for the device, the device hasn't reported this list. a_setting
-    // is then shown. Exception: if a_isFeederOnly is true, a_setting is hidden for a flatbed.
+    // a_listName is the list in Config() that contains what the device has. If Config() lacks the
+    // key a_key, the device hasn't reported this list. The device is then assumed to have
+    // a_keyword, unless it is a flatbed and a_isFeederOnly is true.
     void SetAccessMetersAndCals(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly,
                                 const char* a_key, const char* a_listName);
-    // Like SetAccessMetersAndCals, but always uses the list of meters.
+    // Shows a_setting if the current device has the meter a_keyword, and hides it otherwise. See
+    // SetAccessMetersAndCals.
     void SetAccessMeters(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly);
     // Shows a_setting if the current device supports the diagnostic test a_keyword, and hides it
     // otherwise.
@@ -236,8 +239,9 @@ public:
 
     // Defined in setup/db_cdatabasexml.cpp.
 
-    // A function that sends the task in GetDbMakeXml(). It is called without the database lock. If
-    // it is empty, nothing is sent.
+    // A function that sends a task to the device library or to the imaging component.
+    // GetDbMakeXml() contains the task. The function is called without the database lock. If it is
+    // empty, nothing is sent.
     using TaskSender = std::function<EOSSTS()>;
     // Writes the tasks of the scan setup. Calls a_sendToDevice for each task, and then
     // a_sendToImaging if the imaging component needs the task, too.
@@ -266,18 +270,20 @@ public:
 
     // Defined in print/db_cdatabaseprint.cpp.
 
-    // Return the codes and values of the text that the imprinter prints, or that is stamped into
-    // images. The strings are valid until the caller releases the database lock.
+    // Returns the parts of the text that the imprinter prints, such as the time or a counter. The
+    // strings in the result are valid until the caller releases the database lock.
     DbPrintedText GetImprinterText();
+    // Like GetImprinterText, but for the text that is stamped into images.
     DbPrintedText GetImageStampText();
-    // Creates the lines that the imprinter prints, from the codes and values in a_printedText.
-    // Returns DB_STS_BADVALUE if a code or value is invalid, or if a line is too long.
+    // Creates the lines that the imprinter prints. a_printedText contains the parts of the text,
+    // such as the time or a counter. Returns DB_STS_BADVALUE if a part is invalid, or if a line is
+    // too long.
     //
     // The lines contain formats such as "YYYY-MM-DD" instead of the date and the time.
     EDBSTS ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
                                    const DbPrintedText& a_printedText);
-    // Returns in a_text what the imprinter prints for a single code of the current text. See
-    // ConstructPrinterStrings.
+    // Returns in a_text what the imprinter prints for a_code, a character that stands for a part of
+    // its text. For example, S stands for the counter.
     EDBSTS ConvertPrinterSequenceToSimulation(char a_code, std::string* a_text);
     // Like ConstructPrinterStrings, but for the lines that are stamped into images. Their length
     // isn't checked.
@@ -286,28 +292,29 @@ public:
     // Returns DB_STS_BADVALUE if the lines that ConstructStampTextStrings creates from
     // a_printedText are invalid or too long. Checks nothing while a profile is being loaded.
     EDBSTS ValidateStampTextStrings(const DbPrintedText& a_printedText);
-    // The reason why a value for the imprinter or for stamps was refused, as a text for users.
-    // a_label is the name of the text. Null or "" deletes the reason.
+    // Stores why a value for the imprinter or for stamps was refused. a_label is the name of a
+    // message for users, such as "E_EXCEEDSMAXIMUM". Null or "" deletes the message.
     void SetLastPrinterError(const char* a_label);
+    // Returns the message that SetLastPrinterError has stored, in the user's language.
     std::string GetLastPrinterError() const;
-    // Like SetLastPrinterError, for values of the image address.
+    // Like SetLastPrinterError and GetLastPrinterError, but for values of the image address.
     void SetLastImageAddressError(const char* a_label);
     std::string GetLastImageAddressError() const;
 
     // Defined in print/db_cdatabaseprinter.cpp.
 
-    // Adapts the codes of the printed text to a new indexing format: adds or removes the codes that
-    // print the number of the document or the sheet.
+    // Adapts the imprinter's text to a new indexing format: adds or removes the numbers of the
+    // document and the sheet.
     void UpdatePrintString(int a_indexingFormat);
-    // Adapts a_setting, which turns printing on, to a new indexing format. Printing is turned on if
-    // the new format requires a printed index. It is turned off if only an index was printed and
-    // the new format has none.
+    // Adapts a_setting, which turns printing on, to a new indexing format. Printing is only turned
+    // on if the new format requires printed numbers of documents. It is only turned off if the new
+    // format has no such numbers and nothing else is printed.
     void TurnPrintingOnOff(CDbDatum* a_setting, int a_indexingFormat);
     // Returns true if the imprinter prints its text on the sheets.
     bool IsPhysicalPrintingEnabled();
     // Returns true if the imprinter's text is printed into the images.
     bool IsDigitalPrintingEnabled();
-    // Returns true if stamps are put into the images. They have their own text and graphic.
+    // Returns true if a text or a graphic is stamped into the images.
     bool IsDigitalStampingEnabled();
     // Returns the current value of the counter that is stamped into images.
     int GetStampCounter();
@@ -329,10 +336,12 @@ public:
     // following windows decrease by one. Returns DB_STS_NOTMODIFIABLE if no other window delivers
     // images.
     EDBSTS DeleteCurrentWindow(int a_windowBin);
-    // Set the frame of a camera in a window, or the region that is searched for barcodes, which is
-    // the same in all windows. Lengths are in 1/1200 inch, and the angle is in 1/10000 degree.
+    // Sets the area of the sheet that a camera scans in a window. Lengths are in 1/1200 inch, and
+    // the angle is in 1/10000 degree.
     void SetFrameAngle(int a_window, int a_bin, int a_x, int a_y, int a_width, int a_height,
                        int a_angle);
+    // Sets the region of the sheet in which a camera searches for barcodes, in 1/1200 inch. The
+    // region is the same in all windows.
     void SetBarcodeSearchRegion(int a_window, int a_bin, int a_x, int a_y, int a_width,
                                 int a_height);
 
@@ -383,34 +392,36 @@ public:
     // Removes paper sizes that are larger than the model's largest sheet from the default list of
     // a_sizes.
     void EnumSizeConstrainDefaultList(CDbDatum* a_sizes);
-    // Returns the paper size that all frames have, or "none" if they differ or have no paper size.
+    // Returns the paper size of the areas that the cameras scan. Returns "none" if the areas differ
+    // or match no paper size.
     int ConvertSupportedSizesFromCurrentFrame();
     // Limits a_range, which is a length on the sheet, to the length of the longest sheet (the
     // setting PHYSICALHEIGHTADJUST). If a_canOnlyShrink is true, the limit can only become
     // smaller.
     void FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_canOnlyShrink);
-    // Sets the current list of a_sizes to the paper sizes in its default list that aren't longer
-    // than the longest sheet (the setting PHYSICALHEIGHTADJUST).
+    // Makes a_sizes offer the paper sizes that the model supports, except those that are longer
+    // than the setting PHYSICALHEIGHTADJUST.
     void FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes);
-    // Returns the value that is sent to the device for a_frame, which is a setting of the frame
-    // such as its width. The frame is cut to the sheet.
+    // Returns the value that is sent to the device for a_frame, a setting for the scanned area such
+    // as FRAMEWIDTH. If the area extends beyond the largest sheet, the area is reduced.
     int GetAdjustedFrame(CDbDatum* a_frame);
-    // Returns the largest distance from the top of the sheet to the bottom of a frame. a_setting is
-    // the setting that needs this distance, such as PAGESIZELIMIT.
+    // Returns the largest distance from the top of the sheet to the bottom of an area that a camera
+    // scans. a_setting is the setting that needs this distance, such as PAGESIZELIMIT.
     //
     // For SUPPORTEDSIZES and WINDOWSIZE, returns the height of the largest selected paper size
     // instead.
     int GetHeightMax(CDbDatum* a_setting);
-    // Returns true if the cropping mode a_croppingMode uses the frames of the cameras (see
-    // CDbFrame).
+    // Returns true if the cropping mode a_croppingMode uses the settings for the scanned area, such
+    // as FRAMEWIDTH.
     static bool IsCroppingBoxAllow(int a_croppingMode);
-    // Returns true if frames with a paper size are centered between the left and the right edge of
-    // the sheet. This depends on a_croppingMode and on the paper source.
+    // Returns true if a scanned area with a paper size, such as A4, is centered between the left
+    // and the right edge of the sheet. This depends on a_croppingMode and on the paper source.
     static bool IsCroppingBoxAlignmentCenter(int a_croppingMode);
     // Returns the cropping mode that a preview uses instead of a_croppingMode. Only call this
     // during a preview.
     int GetCroppingForPreview(int a_croppingMode);
-    // Returns true if the camera's frame is used in the current window.
+    // Returns true if the camera uses the settings for the scanned area, such as FRAMEWIDTH, in the
+    // current window.
     bool IsDefinedCropbox(int a_bin);
     // Changes the setting SLEEVEDOCUMENT if it is "folded" and another setting doesn't allow that.
     void ValidateSleeveDocument();

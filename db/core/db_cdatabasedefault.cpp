@@ -35,7 +35,7 @@ void CDatabase::BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_pref
     }
     a_enum.DeleteAllDefaultItems();
     const std::string key = GetModelListName(*lookup, a_prefix);
-    // If the flatbed is a separate device, it must support the values, too.
+    // If the flatbed has its own device library, only offer values that the flatbed supports, too.
     const bool hasFlatbed = Config().Exists("modeldirectoryflatbed");
     for (const char* word = Config().EnumGetFirst(key, DB_CONFIGTARGET_ADF); word != nullptr;
          word = Config().EnumGetNext(key, word, DB_CONFIGTARGET_ADF)) {

@@ -241,8 +241,8 @@ static bool CanCountSheets()
                                  format->HasCurrentItem(DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP));
 }
 
-// The setting's class calls this function instead of the FixDefault of its base class. So this
-// function also calls that FixDefault.
+// Also calls the FixDefault of the setting's base class (CDbEnum, CDbRange or CDbString), because
+// the setting's own class only calls this function.
 void CDbIa::FixDefault(CDbDatum& a_setting)
 {
     switch (a_setting.GetContainerType()) {
@@ -284,7 +284,7 @@ bool CDbIa::AcceptsScannerAddress(const char* a_scannerAddress)
 {
     const std::string known =
         DbTrimImageAddressFromScanner(std::exchange(m_lastScannerAddress, a_scannerAddress));
-    // Accept the address if it has changed in the scanner, but not in the database.
+    // Accept a new address if the database still contains the last known address of the scanner.
     return known == DbTrimImageAddressFromScanner(DbGetMachineText(DB_ID_IMAGEADDRESS)) &&
            known != DbTrimImageAddressFromScanner(m_lastScannerAddress);
 }

@@ -6,8 +6,8 @@
 
 #include "db/values/db_cdbdatum.h"
 
-// The rules for image addresses, which the settings for indexing, batches and patch sheets call.
-// The database has an object of this class only if the model can index documents.
+// The rules of the settings for image addresses, indexing, batches and patch sheets. The database
+// has an object of this class only if the model can index documents.
 //
 // An image address, such as A.1.12, has up to four fields. A field contains fixed text or the
 // counter of a level. Each field has a template, which defines its content and length: "FFF" stands
@@ -20,8 +20,8 @@ public:
     void ReactToChange(CDbDatum& a_setting, const CDbDatum& a_changed);
     void MakeXml(CDbDatum& a_setting, int a_value, EDBDEVICEDATA a_devices);
 
-    // Records that the last scan began with the image address in the database. Call this after a
-    // scan, before the new address is read from the scanner.
+    // Stores the image address in the database as the scanner's last known address. Call this after
+    // a scan, before the new address is read from the scanner.
     void RecordCurrentAddress();
     // Returns true if a_scannerAddress, which the scanner has reported, should replace the image
     // address in the database. Returns false if the scanner doesn't have the address yet that users

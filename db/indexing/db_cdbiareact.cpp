@@ -104,7 +104,8 @@ void DbAdaptBatchLevel(CDbDatum& a_batchLevel, const CDbDatum& a_changed)
     if (CDbIa::IsField(a_changed.GetId())) {
         ResetLevelIfUncounted(a_batchLevel, DB_ID_BATCHLEVEL_ENUM_LEVEL1, CDbIa::IsLevelCounted);
     } else if (const AddressTemplate* const chosen = FindNewTemplate(a_changed)) {
-        // The fields don't have their new values yet, so check the template itself.
+        // The settings for the four fields of the image address don't contain the new template yet,
+        // so search the template itself.
         ResetLevelIfUncounted(a_batchLevel, DB_ID_BATCHLEVEL_ENUM_LEVEL1, [=](int a_level) {
             return std::ranges::any_of(chosen->fields, [=](const char* a_field) {
                 return IsCounterOfLevel(a_field, a_level);

@@ -54,8 +54,8 @@ void CDatabase::BuildReactionTable()
             }
         }
     }
-    // LANGUAGE has to react first, because the other settings then load their labels in the new
-    // language.
+    // When LANGUAGE changes, the setting LANGUAGE itself must react first: it selects the new
+    // language, in which the other settings then load their labels.
     std::vector<CDbDatum*>& followers = m_reactionTable[DB_ID_LANGUAGE][DB_BIN_MACHINE].all;
     std::stable_partition(followers.begin(), followers.end(), [](const CDbDatum* a_setting) {
         return a_setting->GetId() == DB_ID_LANGUAGE;
@@ -68,8 +68,8 @@ void CDatabase::FixAccessAll()
     ForEachSupportedSetting([](CDbDatum& a_setting) { a_setting.FixAccess(); });
 }
 
-// Adapts a setting to the model in all windows. Windows 1 to 10 get the values of the base window,
-// but their cameras are off.
+// Adapts a setting to the model. In windows 1 to 10, the setting gets the value of the base window.
+// Exception: CAMERAENABLE is turned off there.
 static void FixDefault(CDbDatum& a_setting)
 {
     a_setting.FixDefault();

@@ -18,8 +18,7 @@ static constexpr std::string_view GetDeviceSuffix(EDBCONFIGTARGET a_device)
                                                  : "";
 }
 
-// The full name of a key, built without allocating memory. The name is incomplete if a_name is
-// empty.
+// The full name of a key, which is built without allocating memory.
 class CDbConfig::Key {
 public:
     static constexpr size_t ms_maxLength = 63; // in bytes; longer keys can't be stored
@@ -31,7 +30,7 @@ public:
         Append(GetDeviceSuffix(a_device));
         Append(a_suffix);
     }
-    // The name of a member of the list a_name. It is also incomplete if a_member is empty.
+    // Creates the name of the key for a_member, a member of the list a_name.
     Key(std::string_view a_name, EDBCONFIGTARGET a_device, std::string_view a_suffix,
         std::string_view a_member)
         : Key(a_name, a_device, a_suffix)
@@ -45,7 +44,8 @@ public:
     std::string_view GetName() const { return {m_text, m_length}; }
     const char* C() const { return m_text; }
 
-    // Returns true if the name is complete. Otherwise, logs which part is missing.
+    // Returns false and logs an error if the key was created with an empty a_name or an empty
+    // a_member.
     bool IsComplete() const
     {
         if (m_missing != nullptr) {

@@ -14,8 +14,8 @@
 #include "db/model/db_lock.h"
 #include "db_def.h"
 
-// The device that a key describes. The feeder and the flatbed have their own values for some keys.
-// All other keys are common to both.
+// The device that a key in CDbConfig describes. The feeder and the flatbed have their own values
+// for some keys. All other keys are common to both.
 enum EDBCONFIGTARGET : int {
     DB_CONFIGTARGET_UNDEFINED = 0,
     DB_CONFIGTARGET_COMMON = 1,
@@ -58,14 +58,16 @@ public:
     void SetNumber(std::string_view a_key, uint64_t a_value,
                    EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
 
-    // Change a list, or check whether it contains a member. a_listName is the name of the list.
+    // Add a_member to the list a_listName, delete it, or check whether the list contains it. For
+    // example, the list "imageformat" contains the supported image formats.
     void EnumAdd(std::string_view a_listName, std::string_view a_member,
                  EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
     void EnumDelete(std::string_view a_listName, std::string_view a_member,
                     EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
     bool EnumExists(std::string_view a_listName, std::string_view a_member,
                     EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
-    // Enumerate the members of a list in alphabetical order. Null is returned after the last one.
+    // Enumerate the members of the list a_listName, such as "imageformat", in alphabetical order.
+    // Null is returned after the last member.
     const char* EnumGetFirst(std::string_view a_listName,
                              EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
     const char* EnumGetNext(std::string_view a_listName, std::string_view a_previous,
@@ -93,9 +95,9 @@ public:
                             EDBID_FIRMWARE a_device) const;
     void Dump() const;
 
-    // Stores the inquiry of a device until ProcessReportInquiry merges it. a_inquiryXml is a
-    // <reportinquiry> element, or its content. Returns false if an inquiry with the same origin is
-    // already stored.
+    // Stores the inquiry of a device. ProcessReportInquiry later merges it into this list of keys.
+    // a_inquiryXml is a <reportinquiry> element, or its content. Returns false if an inquiry with
+    // the same origin is already stored.
     //
     // a_isFromOpening is true if the inquiry was in the reply to <interfaceopen>. Only then,
     // a_isFromImaging matters: it is true if the imaging component has sent the reply.
@@ -109,8 +111,8 @@ public:
     // ignored. a_sorterReceiver receives the inquiry of the feeder, and may be empty.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
                               const DbInquiryReceiver& a_sorterReceiver);
-    // Merges the <reportinquiry> element in a_xml immediately. If a_prefix isn't empty, the keys of
-    // new ranges, lists and strings begin with a_prefix and '_'.
+    // Adds the content of the <reportinquiry> element in a_xml to this list of keys. If a_prefix
+    // isn't empty, the keys of new ranges, lists and strings begin with a_prefix and '_'.
     bool ProcessReportInquiryXml(std::string_view a_prefix, std::string_view a_xml,
                                  EDBID_FIRMWARE a_device);
 

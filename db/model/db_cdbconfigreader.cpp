@@ -144,7 +144,8 @@ bool Reader::ReadChildren(const OsXmlAtom& a_parent, std::span<const Element> a_
     return true;
 }
 
-// Calls a_visit for each element that describes the <id> in a_element.
+// a_element contains an <id>, followed by elements that describe it, such as <value>. Calls a_visit
+// for each of these elements.
 template <class Visit>
 bool Reader::ReadValues(const OsXmlAtom& a_element, const Visit& a_visit)
 {

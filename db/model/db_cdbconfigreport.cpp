@@ -148,7 +148,8 @@ bool CDbConfig::SetMaxFromBothDevices(const std::string& a_rangeName)
     return true;
 }
 
-// Adds the keys that are derived from the keys in the inquiries.
+// Adds keys that follow from other keys. For example, a scanner with a front and a rear camera gets
+// the key "duplex".
 void CDbConfig::AddDerivedKeys()
 {
     const char* printer = EnumGetFirst("printer");

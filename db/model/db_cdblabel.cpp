@@ -52,8 +52,8 @@ static unsigned FindLanguageColumn(DbXmlElementReader& a_reader)
     return 0;
 }
 
-// The elements for the languages are followed by the texts. Each text consists of an element <a>
-// with its name, and one element for each language, of which only one is read.
+// Reads the texts in one language. a_xml first lists all languages, and then all texts. Each text
+// consists of an element <a> with its name, and an element for each language.
 bool CDbLabel::Read(std::string_view a_xml, Language* a_language)
 {
     DbXmlElementReader row(a_xml.substr(std::min(a_xml.find('>') + 1, a_xml.size())));
@@ -163,7 +163,8 @@ void CDbLabel::CopyLabelsTo(CDbLookup& a_lookup) const
     std::string name;
     for (DbLookup2& record : a_lookup.GetRecords()) {
         record.label = OsStrOrDefault(Find(all, record.lexicon), missing);
-        // The labels of a setting's values are next to each other, so only these are searched.
+        // The labels are sorted by name. So the labels of a setting's values are next to each
+        // other, and only these are searched.
         name.assign("enum_").append(record.lexicon).append("_");
         const auto first = std::ranges::lower_bound(all, name, {}, &DbLabel::name);
         const auto last = std::find_if(first, all.end(), [&name](const DbLabel& a_label) {

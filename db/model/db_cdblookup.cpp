@@ -13,8 +13,9 @@
 
 namespace {
 
-// Fills the records from the resource. The names of the elements are letters that specify their
-// meaning. Each record begins with the name of the setting or value.
+// Reads the names and keywords of all settings and their values from an XML text. The names of the
+// elements are single letters. For example, each setting begins with an element <a>, which contains
+// its name.
 class DbLookupReader {
 public:
     DbLookupReader(std::vector<DbLookup2>& a_records, std::string& a_texts)

@@ -20,13 +20,13 @@ struct DbValueNames {
     const char* lexicon = ""; // the keyword in tasks and profiles, and for the device
     const char* label = "";   // for users, in their language
 };
-// A setting with all its values. The strings are valid as long as those of the values.
+// A setting with all its values. The strings are valid until CDbLookup::Open is called again.
 struct DbLookup2 {
     const char* name = ""; // such as DB_ID_ADDBORDER
     EDBID id = DB_ID_UNDEFINED;
-    const char* lexicon = "";       // the keyword for devices, or ""
+    const char* lexicon = "";       // the name in tasks for the device library, or ""
     unsigned group = 0;             // bits of EDBGROUP
-    const char* driverLexicon = ""; // the keyword in profiles and commands of front ends, or ""
+    const char* driverLexicon = ""; // the name in profiles and in commands of front ends, or ""
     const char* label = "";         // for users, in their language
     std::vector<DbValueNames> values = {};
 
@@ -46,7 +46,8 @@ public:
     static DbValueNames* FindDbEnum(DbLookup2* a_record, int a_value);
     static DbValueNames* FindLexiconEnum(DbLookup2* a_record, std::string_view a_keyword);
 
-    // Copies a string, for use in a record. The copy is valid as long as the records.
+    // Returns a copy of a_text for a DbLookup2 or DbValueNames. The copy is valid until Open is
+    // called again.
     const char* StoreString(std::string_view a_text)
     {
         return m_storedStrings.emplace(a_text).first->c_str();

@@ -37,8 +37,9 @@
     a_row(Caller,             "")
 // clang-format on
 
-// Stores versions as strings. Each row of DB_VERSIONS defines two functions, such as
-// SetVersionNumberAdf and GetVersionNumberAdf. Any thread may call them.
+// Stores versions, such as those of the scanner's firmware and of the driver. Each row of
+// DB_VERSIONS defines two functions, such as SetVersionNumberAdf and GetVersionNumberAdf. Any
+// thread may call them.
 class CDbVersion {
 public:
 #define DB_VERSION(a_name, a_program)                                                              \

@@ -44,8 +44,8 @@ struct DbEcdoCustomSettings {
     int contrast = 0;
     int halftone = 0;
     int threshold = 0;
-    // The values that the settings FIRMWARE and WINDOWBIN had before this scan. They are restored
-    // after the scan.
+    // The values of the settings FIRMWARE and WINDOWBIN before the scanner learns the color. They
+    // are restored afterwards.
     int firmware = 0;
     int windowBin = 0;
 };

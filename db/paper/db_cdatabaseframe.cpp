@@ -203,16 +203,16 @@ void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_canOn
     const bool isFrame = range.GetId() == DB_ID_FRAMEHEIGHT || range.GetId() == DB_ID_FRAMEYOFFSET;
     const int value = isFrame ? DbClampFrameValueToSheet(range, maxSheetLength)
                               : std::min(range.GetCurrentLong(), maxSheetLength);
-    // If the sheet is shorter than the minimum of the range, this fails and is logged.
+    // If maxSheetLength is less than the minimum of the range, SetCurrent fails and logs this.
     std::ignore = range.SetCurrent(std::max(value, range.GetMin()), range.GetMin(), maxSheetLength,
                                    range.GetLimits().step);
 }
 
-// Returns the horizontal offset of a frame after a change between the feeder and the flatbed.
-// Frames with a paper size move with the paper, which lies in the middle of a feeder, but in the
-// corner of a flatbed.
+// Returns the horizontal offset of the area that a camera scans, after a change between the feeder
+// and the flatbed. An area with a paper size, such as A4, moves with the paper, which lies in the
+// middle of a feeder, but in the corner of a flatbed.
 //
-// A frame that isn't exactly where the paper lies only moves if a_movesMisplacedFrames is true.
+// An area that isn't exactly where the paper lies only moves if a_movesMisplacedFrames is true.
 static int GetOffsetOnOtherDevice(int a_window, int a_bin, bool a_isToFlatbed,
                                   bool a_movesMisplacedFrames = false)
 {
@@ -283,8 +283,8 @@ int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
     }
     const bool isFlatbed = NeedScanFromFlatbed(false);
     const EDBCONFIGTARGET part = isFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
-    // If the paper source includes both devices, the settings contain the position in the feeder,
-    // so it must be converted for the flatbed.
+    // If the paper source includes both the feeder and the flatbed, FRAMEXOFFSET contains the
+    // position in the feeder. Convert it for the flatbed.
     const bool isMoved =
         isFlatbed && DbGetSetting(DB_ID_PAPERSOURCE).GetNumber() != DB_ID_PAPERSOURCE_ENUM_FLATBED;
     for (const auto& [offset, length, sheet] : {across, down}) {
@@ -412,7 +412,7 @@ bool DbDoesPreviewShowWholeSheet(int a_bin)
                                       DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
 }
 
-// A camera that is off also needs a frame if the scanner can switch to it.
+// A camera that is off also counts if the scanner can switch to it.
 bool CDatabase::IsDefinedCropbox(int a_bin)
 {
     if (!DbIsCameraBin(a_bin)) {

@@ -7,7 +7,8 @@
 class CDbDatum;
 class CDbEnum;
 
-// A paper source of the feeder, without and with the flatbed.
+// Two values of the setting PAPERSOURCE: for the feeder alone, and for the feeder together with the
+// flatbed.
 struct DbSourcePair {
     int feeder;
     int withFlatbed;
@@ -36,9 +37,9 @@ constexpr int DbGetFeederOfPaperSource(int a_paperSource)
 // Returns true if the user's country uses centimeters instead of inches.
 bool DbUsesMetricUnits();
 
-// Sets the paper sizes that a_sizes offers. They must fit on the model's largest sheet, and must
-// not be longer than the setting PHYSICALHEIGHTADJUST. The default is the usual size in the user's
-// country.
+// Makes a_sizes offer the paper sizes that fit on the model's largest sheet and aren't longer than
+// the setting PHYSICALHEIGHTADJUST. If the usual size in the user's country fits on the largest
+// sheet, it becomes the default.
 void DbAdaptPaperSizesToModel(CDbEnum& a_sizes);
 
 // Returns the length of the longest sheet (the setting PHYSICALHEIGHTADJUST), or the model's
@@ -46,16 +47,17 @@ void DbAdaptPaperSizesToModel(CDbEnum& a_sizes);
 int DbGetMaxSheetLength();
 
 // Returns the value of a_frameSetting for a sheet of this length. a_frameSetting is the height or
-// the vertical offset of a frame. The height is reduced if the frame is longer than the sheet, and
-// the offset if the frame extends below the sheet.
+// the vertical offset of the area that a camera scans. The height is reduced if the area is longer
+// than the sheet, and the offset if the area extends below the sheet.
 int DbClampFrameValueToSheet(const CDbDatum& a_frameSetting, int a_sheetLength);
 
-// Moves frames with a paper size after a change of the paper source. Paper lies in the middle of a
-// feeder, but in the corner of a flatbed.
+// Moves the areas that the cameras scan after a change of the paper source, because paper lies in
+// the middle of a feeder, but in the corner of a flatbed. Only moves areas with a paper size, such
+// as A4.
 void DbAdaptFramesToPaperSource(int a_oldPaperSource, int a_newPaperSource);
-// Like DbAdaptFramesToPaperSource, but for frames from the profile of another model, whose feeder
+// Like DbAdaptFramesToPaperSource, but for areas from the profile of another model, whose feeder
 // may be wider.
 void DbAdaptFramesToModel();
 
-// Returns true if a preview shows the whole sheet instead of the camera's frame.
+// Returns true if a preview shows the whole sheet instead of the area that is set for the camera.
 bool DbDoesPreviewShowWholeSheet(int a_bin);

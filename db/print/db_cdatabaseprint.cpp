@@ -101,7 +101,8 @@ static EDBSTS AppendCounter(std::string* a_line, const DbPrintedText& a_printedT
     return DB_STS_SUCCESS;
 }
 
-// Appends the value of a code that both the imprinter and stamps support.
+// Appends the part of the text for which a_code stands, such as T for the time. Handles the codes
+// that both the imprinter and stamps support.
 static EDBSTS AppendValueOfCode(std::string* a_line, char a_code,
                                 const DbPrintedText& a_printedText, const LogMessages& a_messages)
 {

@@ -51,7 +51,7 @@ bool CDatabase::KeepStampingPreviewImageRear()
            (DbIsCameraOn(0, DB_BIN_COLOR_REAR) || DbIsCameraOn(0, DB_BIN_BITONAL_REAR));
 }
 
-// ---- Codes that print an index
+// ---- Codes that print the number of the document or the sheet
 
 static constexpr char s_document = 'E';
 static constexpr char s_sheet = 'F';
@@ -65,7 +65,8 @@ static std::string PadCodes(std::string_view a_codes, size_t a_length)
     return codes;
 }
 
-// Returns true if the text contains only an index, or nothing at all.
+// Returns true if the codes print nothing except the number of the document, or the numbers of the
+// document and the sheet. Also returns true if they print nothing at all.
 static bool HasOnlyIndexCodes(const std::string& a_codes)
 {
     return std::ranges::any_of(
@@ -80,9 +81,11 @@ static std::string RemoveCodes(std::string a_codes, std::string_view a_removed)
     return PadCodes(a_codes, length);
 }
 
-// Replaces a_replacedCode with s_bothIndexes, at all positions or only at the first one. To keep
-// the length, removes codes that print nothing. If there are too few of them, or if a_replacedCode
-// is missing, returns only s_bothIndexes.
+// Replaces a_replacedCode with s_bothIndexes, the codes for the numbers of the document and the
+// sheet. If a_isFirstOnly is true, only replaces the first a_replacedCode.
+//
+// To keep the length of a_codes, removes codes that print nothing. If there are too few of them, or
+// if a_replacedCode is missing, returns only s_bothIndexes.
 static std::string ReplaceCodeByBothIndexes(const std::string& a_codes, char a_replacedCode,
                                             bool a_isFirstOnly)
 {
@@ -138,8 +141,9 @@ static std::string AdaptCodesToIndexingFormat(const std::string& a_codes, int a_
     }
 }
 
-// Returns the position of the codes that print an index. With image addresses, the codes consist of
-// four texts of the same length, and an index is in the last one.
+// Returns the position of the codes that can print the numbers of the document and the sheet. If
+// the model supports image addresses, PRINTERWRITESEQUENCESTRING contains the codes of four texts,
+// and these numbers are in the last text.
 static size_t GetPositionOfIndexCodes(CDatabase& a_database, size_t a_codesLength)
 {
     return a_database.IsIdSupported(DB_ID_IMAGEADDRESS) ? a_codesLength / 4 * 3 : 0;
@@ -151,9 +155,9 @@ static size_t GetMaxCodesLength()
         .GetSizetMaxString();
 }
 
-// Returns the codes of the imprinter's text. If a single text applies to all levels of the image
-// address, the setting may contain only this text. It is then moved to the place of the last of
-// four texts.
+// Returns the codes of the imprinter's text. If the model supports image addresses, there are four
+// texts, but the setting may contain only the last one, which applies to all levels of the address.
+// Then adds three empty texts before this one.
 static std::string GetPrinterCodes(CDatabase& a_database)
 {
     const std::string codes = DbGetMachineText(DB_ID_PRINTERWRITESEQUENCESTRING);

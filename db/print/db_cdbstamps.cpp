@@ -19,7 +19,7 @@
 
 namespace fs = std::filesystem;
 
-// A file with this suffix marks a graphic as deleted.
+// The file NAME_deleted marks the installed stamp graphic NAME as deleted.
 static constexpr std::string_view s_deleted = "_deleted";
 
 // ---- Folders
@@ -214,7 +214,8 @@ void CDbStamps::BuildListFromFolderContents(CDbEnum* a_setting)
     a_setting->ForceCurrentLong(value);
 }
 
-// Lets the setting read the folders again. Then selects a graphic, unless a_selectedPath is empty.
+// Updates the list of graphics that users can select for stamps. Then selects the graphic
+// a_selectedPath, unless a_selectedPath is empty.
 static void UpdateGraphicSetting(const std::string& a_selectedPath)
 {
     const DbSetting datum = DbGetSetting(DB_ID_STAMPGRAPHICFILENAME);
@@ -248,8 +249,7 @@ EDBSTS CDbStamps::StampGraphicAdd(const char* a_xml)
         OS_LOG_ERROR("Error - Cannot add StampGraphic. Provided file does not exist...");
         return DB_STS_FAILED;
     }
-    // Users could never select this file, because the list of graphics only contains supported
-    // formats.
+    // Users can only select graphics in supported formats, so reject other files.
     if (!HasSupportedFileFormat(source.filename())) {
         OS_LOG_ERROR("Unrecognized image file type...%s", source.c_str());
         return DB_STS_FAILED;

@@ -28,10 +28,10 @@ public:
     // a_isRefreshSkipped is true, the setting for the graphic isn't updated.
     bool StampGraphicRestore(bool a_isDryRun, bool a_isModelCheckSkipped, bool a_isRefreshSkipped);
 
-    // Sets the values that a_setting offers: the paths of all graphics. a_setting is the setting
-    // with which users select the graphic for stamps.
+    // Makes a_setting offer the paths of all graphics for stamps. a_setting is the setting with
+    // which users select a graphic.
     void BuildListFromFolderContents(CDbEnum* a_setting);
-    // Returns the number of graphics.
+    // Returns the number of graphics that users can select for stamps.
     int CountFolderContents();
 
 private:
@@ -41,16 +41,17 @@ private:
         OsFileState state;
     };
 
-    // Returns the paths of all graphics.
+    // Returns the paths of all graphics that users can select for stamps.
     std::vector<std::string> ListGraphicPaths();
     // Records the state of a file or folder in m_fileSnapshots. Returns true if it exists.
     bool RecordFileAndCheckExists(const std::string& a_path);
-    // Returns true if no file or folder has changed since ListGraphicPaths() was last called.
+    // Returns true if the folders with the graphics for stamps, and the files in them, haven't
+    // changed since ListGraphicPaths() was last called.
     bool AreGraphicsUnchangedSinceListing() const;
 
-    // The files and folders that ListGraphicPaths() has read, and the number of graphics that it
-    // has found. CountFolderContents() doesn't read them again until one of them changes.
+    // The files and folders that ListGraphicPaths() has read. CountFolderContents() reads them
+    // again if one of them has changed.
     std::vector<FileSnapshot> m_fileSnapshots;
     bool m_areChangesDetectable = false; // whether every later change can be detected
-    int m_graphicCount = 0;
+    int m_graphicCount = 0;              // the graphics that ListGraphicPaths() has found
 };

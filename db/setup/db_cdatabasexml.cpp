@@ -389,8 +389,8 @@ const char* CDbSetup::GetSideKeyword(bool a_isRear) const
     return a_isRear ? "rear" : m_isFlatbed ? "flatbed" : "front";
 }
 
-// Returns the order of the images of a sheet. It begins with the image type of the first entry in
-// the list of WINDOWBIN.
+// Returns the cameras in the order in which the images of a sheet are delivered. On each side, the
+// image type of the first entry in the list of WINDOWBIN comes first.
 std::array<EDBBIN, 4> CDbSetup::GetCameraOrder() const
 {
     const DbSetting windowBin = DbGetSetting(DB_ID_WINDOWBIN);

@@ -30,7 +30,7 @@ inline constexpr EDB_SORTER_FEATURE g_dbSorterFeatures[] = {
     DB_SORTER_FEATURE_SIZE,
 };
 
-// The XML texts that CDbSorter::Get can return for each feature.
+// The XML texts that CDbSorter::Get can return for a feature of the sheets, such as barcodes.
 enum EDB_SORTER_DATATYPE : int {
     DB_SORTER_DATATYPE_INQUIRY = 1, // what the scanner supports
     DB_SORTER_DATATYPE_DEFAULT = 2, // the rules before any change
@@ -55,26 +55,28 @@ struct DbSorterReply {
     std::string rules = {}; // the rules to show, as XML
 };
 
-// The sorting rules of all features that the scanner supports. The rules are exchanged as XML, with
-// one element for each feature. Any thread may call these functions. They acquire the database
-// lock.
+// The rules by which the scanner sorts sheets into its trays. Each feature of the sheets, such as
+// barcodes or the size, has its own rules. The rules are exchanged as XML, with one element for
+// each feature. Any thread may call these functions. They acquire the database lock.
 class CDbSorter {
 public:
     explicit CDbSorter(CDatabase& a_database);
     ~CDbSorter();
 
     // Sets the scanner's inquiry, the current rules or the rules of the profile, depending on
-    // a_type. The inquiry determines which features the scanner supports.
+    // a_type. The inquiry determines which features the scanner supports. If a_barcodeOrAll is
+    // g_dbSorterBarcode, only reads the part of a_xml for barcodes.
     //
     // Only the values in current rules are checked. If a rule of a feature contains an invalid
     // value, the feature keeps its old rules, and the function returns OS_STS_FAILED. Numbers
     // outside the scanner's limits aren't errors: they are set to the nearest limit.
     EOSSTS Set(int a_barcodeOrAll, EDB_SORTER_DATATYPE a_type, const char* a_xml);
-    // Reads which values and limits the scanner supports. First pass the scanner's inquiry to Set
-    // and to the model's configuration (CDbConfig).
+    // Loads the values and limits that the scanner supports in sorting rules. First pass the
+    // scanner's inquiry to CDbSorter::Set and to the model's configuration (CDbConfig).
     EOSSTS LoadSorterDbConfig();
 
-    // Resets the current rules to the defaults, and forgets the rules of the profile.
+    // Resets the current sorting rules to the defaults, and forgets the rules of the profile. If
+    // a_barcodeOrAll is g_dbSorterBarcode, only does this for barcodes.
     void Clear(int a_barcodeOrAll);
     // Stores the current rules as those of the profile. IsProfileModified then returns false.
     void SaveProfile();
@@ -82,22 +84,25 @@ public:
     bool IsProfileModified() const;
 
     static const char* GetFeatureName(EDB_SORTER_FEATURE a_feature); // null for an unknown feature
-    // Returns one of the texts in EDB_SORTER_DATATYPE for a feature, such as its current rules.
-    // Returns an empty string if the scanner doesn't support the feature.
+    // Returns an XML text for a feature of the sheets, such as barcodes. a_type selects the text,
+    // such as the current sorting rules. Returns an empty string if the scanner doesn't support the
+    // feature.
     std::string Get(EDB_SORTER_FEATURE a_feature, EDB_SORTER_DATATYPE a_type) const;
-    // Return the current rules of one feature, or of all features in a_barcodeOrAll. If a_forUser
-    // is true, the text also contains what the user interface shows, such as the labels and limits
-    // of values.
+    // Returns the current sorting rules for one feature of the sheets, such as barcodes, as XML. If
+    // a_forUser is true, the text also contains what the user interface shows, such as the labels
+    // and limits of values.
     std::string ReconstructXML(EDB_SORTER_FEATURE a_feature, bool a_forUser) const;
+    // Like ReconstructXML, but returns the rules for all features, or only those for barcodes if
+    // a_barcodeOrAll is g_dbSorterBarcode.
     std::string GetAll(bool a_forUser, int a_barcodeOrAll = g_dbSorterAll) const;
-    // Adds the scanner's inquiries for all features to a_task, which contains a reply.
+    // Adds what the scanner's inquiry says about sorting to the reply in a_task.
     EOSSTS UpdateReportInquiry(COsXmlTask* a_task) const;
     // Returns the words with which the scan history compresses rules (COsXml::Pack). Each word ends
     // with a NUL character, and the last word is empty.
     static const char* GetStringList();
 
-    // Executes a command of the user interface, such as <sortmgraddbegin>. Defined in
-    // db_sortcommands.cpp.
+    // Executes a command with which the settings window or a front end edits sorting rules, such as
+    // <sortmgraddbegin>. Defined in db_sortcommands.cpp.
     DbSorterReply ProcessSortmgrSend(std::string_view a_xml);
 
 private:

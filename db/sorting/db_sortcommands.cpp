@@ -49,8 +49,8 @@ struct Task {
     bool isCancelled;
 };
 
-// Executes the command for one feature. Returns false if the other features in the command must not
-// be processed.
+// Executes the command for one feature of the sheets, such as barcodes. Returns false if the other
+// features in the command must not be processed.
 bool ExecuteForFeature(const Task& a_task, const OsXmlAtom& a_element, DbSortFeature* a_feature,
                        DbSorterReply* a_reply)
 {
@@ -58,8 +58,8 @@ bool ExecuteForFeature(const Task& a_task, const OsXmlAtom& a_element, DbSortFea
                     a_task.isCancelled);
     const bool isSet = a_task.command.run == &DbSortEdit::Set;
     if (!(edit.*a_task.command.run)()) {
-        // After invalid rules, only <sortmgrset> continues with the next feature, unless the
-        // element of this one is empty.
+        // If the command fails for a feature, such as barcodes, only <sortmgrset> continues with
+        // the next feature. It also stops if a_element is empty.
         return isSet && !a_task.document.Data(a_element).empty();
     }
     DbSortUpdateAccessAndLimits(edit.rules, a_task.supportedValues);

@@ -20,7 +20,7 @@ DbSortEdit::DbSortEdit(const CDbSortChoices& a_supportedValues, const OsXmlDocum
     }
 }
 
-// Returns the lists that may contain the rule to which the command refers.
+// Returns all groups if the command refers to a rule in a group. Otherwise, returns `rules`.
 std::vector<DbSortRule*> DbSortEdit::FindCandidateLists()
 {
     if (m_ruleElements.size() < 2) {
@@ -32,8 +32,9 @@ std::vector<DbSortRule*> DbSortEdit::FindCandidateLists()
     return groups;
 }
 
-// Returns the list that contains the rule to which the command refers, and the rule's index in
-// a_ruleIndex. Returns null if the rule doesn't exist.
+// Returns the group that contains the rule to which the command refers, or `rules` if this rule
+// isn't in a group. a_ruleIndex receives the index of the rule. Returns null if the rule doesn't
+// exist.
 DbSortRule* DbSortEdit::FindListOfReferencedRule(size_t* a_ruleIndex)
 {
     if (m_ruleElements.empty()) {
@@ -61,8 +62,8 @@ bool DbSortEdit::ChangeSetting()
     return taken != DbSortReadResult::FAILED;
 }
 
-// Applies the command's XML when the user begins to add or change a rule. The reply contains only
-// this rule.
+// Called when the user begins to add or change a sorting rule. Applies the content of the command
+// to the rule, and limits the reply to this rule.
 bool DbSortEdit::BeginEdit(DbSortReadMode a_mode)
 {
     view = {.selectedLevels = static_cast<int>(m_ruleElements.size()),

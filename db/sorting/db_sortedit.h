@@ -10,8 +10,9 @@
 #include "db/sorting/db_sortreader.h"
 #include "db/sorting/db_sortwriter.h"
 
-// Executes one command on a copy of the sorting rules of one feature. There is a function for each
-// command. If the function returns false, the copy may be incomplete and must be dropped.
+// Executes a command that edits the sorting rules for a feature of the sheets, such as barcodes.
+// There is a function for each command, which changes `rules`, a copy of the current rules. If the
+// function returns false, the copy may be incomplete and must be dropped.
 class DbSortEdit {
 public:
     DbSortEdit(const CDbSortChoices& a_supportedValues, const OsXmlDocument& a_document,

@@ -17,19 +17,19 @@ struct DbSortSetting;
 class CDbSortChoices {
 public:
     explicit CDbSortChoices(CDatabase& a_database) : m_database(a_database) {}
-    // Reads the values and limits for sorting from the model's configuration. Call this function
-    // after the scanner's inquiry was added to the configuration.
+    // Loads the values and limits that the scanner supports in sorting rules. Call this function
+    // after the scanner's inquiry was added to the model's configuration.
     EOSSTS Load();
 
-    // Returns the scanner's inquiry for a feature, such as "sortpatch". Returns an empty string if
-    // the scanner doesn't support the feature.
+    // Returns the part of the scanner's inquiry that describes a_feature, such as "sortpatch" for
+    // sorting by patch sheets. Returns an empty string if the scanner doesn't support the feature.
     std::string GetInquiryXml(std::string_view a_feature) const;
     // Returns true if the scanner supports the keyword a_keyword as a value of a_setting.
     bool SupportsKeyword(const DbSortSetting& a_setting, std::string_view a_keyword) const;
     // Returns all keywords that the scanner supports as values of a_setting, in alphabetical order.
     std::vector<std::string> GetSupportedKeywords(const DbSortSetting& a_setting) const;
-    // Returns the limits that the scanner reports under the name a_rangeName, for a number in
-    // sorting rules. a_step becomes the step of the result.
+    // Returns the limits of a number in sorting rules. The scanner reports them under the name
+    // a_rangeName. a_step is the step of the result.
     DbLimits GetSupportedLimits(std::string_view a_rangeName, int a_step = 1) const;
     // Returns the upper limit with the name a_rangeName in the model's configuration. a_device
     // selects the feeder or the complete scanner.

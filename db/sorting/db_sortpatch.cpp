@@ -30,7 +30,8 @@ constexpr DbSortSetting s_settings[] = {
 
 void UpdateAccessAndLimits(DbSortRule& a_rule, const DbSortContext& a_context)
 {
-    // A rule for all patches can't sort the sheets that follow a patch sheet.
+    // A rule for all types of patch sheets only sorts the patch sheets, and not the sheets that
+    // follow them.
     if (a_rule.IsTextEqual(TYPE, "all")) {
         a_rule.values[FOLLOWINGMODE].text = "none";
         a_rule.SetAccess({FOLLOWINGMODE}, DB_ACCESS_DISABLED);
@@ -59,7 +60,8 @@ static constexpr DbSortSetting s_settings[] = {
     {.element = "sortpatchenable", .initial = "false"},
 };
 
-// Moves the rule for all patches to the end, because the scanner uses the first rule that matches.
+// Moves the rule for all types of patch sheets to the end, because the scanner uses the first rule
+// that matches.
 static void MoveAllPatchesRuleToEnd(DbSortRule& a_rules)
 {
     std::vector<DbSortRule>& rules = a_rules.rules;

@@ -170,7 +170,8 @@ bool DbSortReader::SetStringIfValid(const std::string& a_text, const DbSortSetti
     return true;
 }
 
-// Applies a number. An empty string means 0.
+// Stores the number a_text in a_value. Returns false if the number is invalid. An empty string
+// means 0.
 bool DbSortReader::SetNumber(std::string_view a_text, const DbSortSetting& a_setting,
                              DbSortValue* a_value) const
 {

@@ -34,9 +34,9 @@ struct DbSortSetting {
     const char* initial = ""; // the default; if it isn't supported, the first supported keyword
     // All keywords, in the order in which the user interface shows them.
     std::span<const std::string_view> keywords = {};
-    // The name under which the scanner reports the keywords or limits. If this is empty, keywords
-    // are reported under the name in `element`, and the limits of numbers are set by
-    // DbSortRuleKind::update.
+    // The name under which the scanner reports the supported keywords or the limits of this
+    // setting. If this is empty, keywords are reported under the name in `element`. The limits of a
+    // number are then set by DbSortRuleKind::update.
     std::string_view key = {};
     DbSortInvalidValue invalidValue = DbSortInvalidValue::FAILS;
     int maxCharacters = 0;   // of strings, in characters; 0: no limit
@@ -67,8 +67,8 @@ struct DbSortValue {
 
 struct DbSortRuleKind;
 
-// A rule, a group of rules, or all rules of a feature. Parameters named a_settingIndex are indexes
-// in kind->settings.
+// A sorting rule, a group of rules, or all rules for a feature of the sheets, such as barcodes.
+// Parameters named a_settingIndex are indexes in kind->settings.
 struct DbSortRule {
     DbSortRule(const DbSortRuleKind& a_kind, const CDbSortChoices& a_supportedValues);
 
@@ -85,16 +85,18 @@ struct DbSortRule {
     const DbSortRuleKind* kind;
     std::vector<DbSortValue> values; // in the order of kind->settings
     std::vector<DbSortRule> rules;   // the rules in a group or of a feature
-    // The index in `rules` of the selected rule. Commands refer to this rule if they contain no
-    // index. Only the commands that delete or move a rule need an index.
+    // The index in `rules` of the selected rule. Commands that change settings of a rule apply to
+    // the selected rule if they contain no index.
     size_t selectedIndex = 0;
 
-    // While the rule is being edited:
-    bool isNew = false;                       // being added
-    std::shared_ptr<const DbSortRule> backup; // the rule before the change, to restore it on cancel
+    // True while the user is adding this rule. If the user cancels, the rule is removed.
+    bool isNew = false;
+    // While the user is changing this rule: a copy from before the change, which is restored on
+    // cancel.
+    std::shared_ptr<const DbSortRule> backup;
 };
 
-// What the access and the limits of a rule's settings depend on, apart from the values of the rule.
+// The data outside a sorting rule on which the access and the limits of its settings depend.
 struct DbSortContext {
     const CDbSortChoices& supportedValues;
     std::span<const DbSortRule> rules; // the list that contains the rule
@@ -113,17 +115,15 @@ struct DbSortContext {
 struct DbSortRuleKind {
     std::string_view element;
     std::span<const DbSortSetting> settings;
-    // Updates what depends on the values: the access of settings, and the limits of numbers whose
+    // Updates the access of the settings in a_rule, and the limits of those numeric settings whose
     // DbSortSetting::key is empty.
     void (*update)(DbSortRule& a_rule, const DbSortContext& a_context);
 
     const DbSortRuleKind* childKind = nullptr; // the kind of the rules in its list; null: no list
-    // The name under which the scanner reports how many rules of this kind a group or a feature may
-    // contain.
+    // The name under which the scanner reports how many rules of this kind a list may contain.
     std::string_view maxCountKey = {};
-    // How the user interface shows commands for moving a rule that aren't available: disabled
-    // (true) or hidden (false). If false, it also disables the list of rules while the list is
-    // empty.
+    // If true, the user interface disables commands for moving a rule while they aren't available.
+    // If false, the user interface hides these commands, and disables an empty list of rules.
     bool showsDisabled = false;
     bool isMovable = false; // the user can change the order of the rules
     // Called when a rule in a_rules has been added or changed.
@@ -154,8 +154,8 @@ void DbSortHideUnusedFollowingSheetSettings(DbSortRule& a_rule, int a_modeIndex,
 // Resets DbSortValue::isSetByCommand in all values. Call this at the end of a command.
 void DbSortResetIsSetByCommand(DbSortRule& a_rule);
 
-// The kinds of the DbSortRule objects that contain all rules of a feature. The first setting of
-// such an object turns the feature on.
+// One kind of DbSortRule for each feature by which sheets can be sorted. A DbSortRule of this kind
+// contains all rules for the feature. Its first setting turns the feature on.
 extern const DbSortRuleKind g_dbSortBarcode;
 extern const DbSortRuleKind g_dbSortMultifeed;
 extern const DbSortRuleKind g_dbSortPatch;

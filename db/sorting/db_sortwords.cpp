@@ -2,8 +2,8 @@
 
 #include "db/sorting/db_cdbsorter.h"
 
-// Files refer to words by their position in this list, so append new words at the end, and never
-// remove one.
+// The files of the scan history refer to words by their position in this list, so append new words
+// at the end, and never remove one.
 static constexpr char s_words[] = "sortmgr\0"
                                   "sortbarcodeconfig\0"
                                   "sortbarcodeenable\0"
