@@ -151,14 +151,17 @@ public:
     OsUsbFind* LinkGetNext(OsUsbFind* a_device);
     void LinkUnlock();
     OsUsbFind* LinkCreateAndLock(const OsUsbFind* a_device);
-    // Returns the first record that matches a_device. By default, compares like OsSame::ENTRY. With
-    // a_identityOnly, compares like OsSame::SCANNER, or like OsSame::MODEL if a_idOnly is also
-    // true.
+    // Locks the list and returns the first record that matches a_device, or null. Call LinkUnlock
+    // afterwards.
+    //
+    // The record must match according to OsSame::ENTRY. If a_identityOnly is true, OsSame::SCANNER
+    // applies instead, or OsSame::MODEL if a_idOnly is also true.
     OsUsbFind* FindAndLock(const char* a_function, const char* a_file, long a_line,
                            const OsUsbFind* a_device, bool a_identityOnly = false,
                            bool a_idOnly = false);
-    // Returns the first record that has the same network interface as a_device, and the same host
-    // name or mDNS name. The arguments without names are ignored.
+    // Locks the list and returns the first record that has the same network interface as a_device,
+    // and the same host name or mDNS name. Returns null if there is none. Call LinkUnlock
+    // afterwards. The arguments without names are ignored.
     OsUsbFind* FindDnsAndLock(const char* a_function, const char* a_file, long a_line, int,
                               const OsUsbFind* a_device, EOSUSBMONITORACTION);
     // A function that receives a copy of each removed record. No lock is held during the call.

@@ -27,14 +27,14 @@ bool COsMonitorOnline::SetOnline()
         return false;
     }
     const std::string process = std::to_string(getpid());
-    // Clients monitor the file, so this change notifies them. If the disk is full, the file remains
-    // empty. This doesn't matter, because the lock shows that the service is running.
+    // Clients monitor the lock file, so this change notifies them. If the disk is full, the lock
+    // file remains empty. This doesn't matter, because the lock shows that the service is running.
     std::ignore = m_lockFile->Write(process.data(), process.size(), nullptr);
     return true;
 }
 
-// Deletes the file before unlocking it. Otherwise a service that starts at this moment could lock
-// the old file just before it is deleted.
+// Deletes the lock file before unlocking it. Otherwise a service that starts at this moment could
+// lock the old file just before it is deleted.
 void COsMonitorOnline::SetOffline()
 {
     const OsGuard guard(m_lock);
@@ -63,8 +63,8 @@ static bool IsServiceProcessRunning()
     return COsThread::FindProcessByName(names.c_str(), 0, nullptr, 0, user) == OS_STS_SUCCESS;
 }
 
-// Opens the file only for reading, so that TestLock acquires a shared lock. With exclusive locks,
-// two clients that test the file at the same time could mistake each other for the service.
+// Opens the lock file only for reading, so that TestLock acquires a shared lock. With exclusive
+// locks, two clients that test the file at the same time could mistake each other for the service.
 EOSSTS COsMonitorOnline::TestServiceLock()
 {
     COsFile marker;

@@ -12,7 +12,7 @@ class COsMonitorOnline {
 public:
     ~COsMonitorOnline() { SetOffline(); }
 
-    bool SetOnline(); // returns false if the file can't be locked
+    bool SetOnline(); // returns false if the lock file can't be locked
     void SetOffline();
     bool IsOnline();
 
@@ -20,7 +20,7 @@ public:
     // 10 seconds until it has locked its lock file.
     static bool IsServiceRunning();
     // Checks the service's lock file without waiting. Returns OS_STS_BUSY if the service is
-    // running, and OS_STS_SUCCESS if the file exists but isn't locked.
+    // running, and OS_STS_SUCCESS if the lock file exists but isn't locked.
     static EOSSTS TestServiceLock();
 
 private:

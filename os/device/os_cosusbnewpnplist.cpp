@@ -111,7 +111,7 @@ void COsUsbNewPnpList::ReportFileChanges()
     }
     constexpr int timeout = 10'000; // milliseconds
     std::string list;
-    // If there is no file, the list stays empty.
+    // If there is no .pnp.list file, the list stays empty.
     std::ignore = OsReadTextFile(OsFilePathForClients(".pnp.list"), timeout, &list);
     list = OsRemoveWhiteSpace(std::move(list));
     OsGuard guard(m_lock);
@@ -144,7 +144,7 @@ std::vector<OsUsbFind> COsUsbNewPnpList::Poll()
     constexpr int timeout = 5000; // milliseconds
     std::string text;
     if (HasReportedList()) {
-        // If the file can't be read, the text stays empty.
+        // If the .pnp.list file can't be read, the text stays empty.
         std::ignore = OsReadTextFile(OsFilePathForClients(".pnp.list"), timeout, &text);
     }
     std::vector<OsUsbFind> devices;

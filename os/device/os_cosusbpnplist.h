@@ -23,7 +23,7 @@ public:
     COsUsbPnpList();
     ~COsUsbPnpList();
 
-    EOSSTS Open(const char* a_entry = nullptr); // null: only read the file
+    EOSSTS Open(const char* a_entry = nullptr); // null: only read pnp.list
     EOSSTS Add(const char* a_entry);            // replaces this object's previous entry
     void Remove();                              // removes this object's entry
 
@@ -37,15 +37,15 @@ public:
     // Appends the listed devices to a_devices. If a_skipsDevicesOfThisProcess is true, omits the
     // entries of this process.
     EOSSTS GetDevices(std::vector<OsUsbFind>* a_devices, bool a_skipsDevicesOfThisProcess);
-    // Returns OS_STS_SUCCESS if the file contains an entry for the device, and OS_STS_FILENOTFOUND
-    // if it doesn't. Returns OS_STS_BUSY if the file can't be read.
+    // Returns OS_STS_SUCCESS if pnp.list contains an entry for a_device, and OS_STS_FILENOTFOUND if
+    // it doesn't. Returns OS_STS_BUSY if pnp.list can't be read.
     EOSSTS Find(const OsUsbFind& a_device);
-    // Checks an accessory that several scanners can share. Returns OS_STS_SUCCESS if it is free,
-    // OS_STS_BUSY if a scanner uses it or the file can't be read, and OS_STS_FILENOTFOUND if no
-    // accessory with this name is listed.
+    // Returns OS_STS_SUCCESS if a flatbed accessory is free, OS_STS_BUSY if a scanner uses it or
+    // pnp.list can't be read, and OS_STS_FILENOTFOUND if pnp.list doesn't contain the accessory.
+    // a_deviceFileName is the accessory's <devicefilename>.
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);
-    std::vector<std::string> PnpGetSerialNumbers(); // from the last read of the file
-    // Returns the number of the first slot in the file (see OsSlotFile) whose entry has the same
+    std::vector<std::string> PnpGetSerialNumbers(); // from the last read of pnp.list
+    // Returns the number of the first slot in pnp.list (see OsSlotFile) whose entry has the same
     // vendor, the same product or the same serial number as a_entry. Returns 0 if there is no such
     // slot.
     unsigned GetSlot(const char* a_entry);
@@ -53,7 +53,7 @@ public:
     // with the buttons that were pressed, or an empty string.
     EOSSTS UpdateEvents(unsigned a_slot, const char* a_events);
 
-    // Calls a_listener once before returning, then on another thread after each change of the file.
+    // Calls a_listener once before returning, then on another thread after each change of pnp.list.
     EOSSTS MonitorStart(std::function<void()> a_listener);
     void MonitorStop();
 

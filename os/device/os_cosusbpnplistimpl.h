@@ -1,4 +1,4 @@
-// The implementation of COsUsbPnpList: the file, and its entries as last read.
+// The implementation of COsUsbPnpList: the file pnp.list, and its entries as last read.
 
 #pragma once
 
@@ -23,13 +23,13 @@ public:
     void MonitorStop();
 
 private:
-    EOSSTS Read(const char* a_caller); // locks the file while reading
+    EOSSTS Read(const char* a_caller); // locks pnp.list while reading
     void OnFileChange() { m_listener(); }
 
     OsSlotFile m_file;
     std::function<void()> m_listener;
     OsPtr<COsFile> m_fileMonitor;
-    uint64_t m_polledTime = 0;              // modification time of the file at the last Poll
+    uint64_t m_polledTime = 0;              // modification time of pnp.list at the last Poll
     std::vector<std::string> m_slots;       // as last read
     std::vector<std::string> m_polledSlots; // the slots at the last Poll, or at Open
     std::vector<bool> m_isReported;         // by slot; see OsCreatePnpChangeXml

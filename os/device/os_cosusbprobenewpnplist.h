@@ -1,5 +1,5 @@
 // COsUsbProbeNewPnpList: finds scanners in the list that the scanner service writes for the clients
-// of this model.
+// of this library's model.
 
 #pragma once
 

@@ -140,8 +140,8 @@ void ReadIpv4Address(OsUsbFind& a_device, const std::string& a_text)
     OsStrCopyToField(a_device.ipv4, a_text);
     OsStrCopyToField(a_device.address, a_text);
 }
-// Looks up the configured host name again, because the address may have changed since the list was
-// written.
+// Sets the address of the scanner. If a host name is configured, looks up its address now, because
+// the one in a_text may be outdated.
 void ReadStaticAddress(OsUsbFind& a_device, const std::string& a_text)
 {
     ReadIpv4Address(a_device, *a_device.ipdns == '\0' ? a_text : OsResolveHost(a_device.ipdns));

@@ -42,7 +42,7 @@ static std::string FindAnnouncedAddress(const std::string& a_host)
         return {};
     }
     std::string list;
-    // If the file can't be read, the list stays empty.
+    // If net.list can't be read, the list stays empty.
     std::ignore = OsReadTextFile(OsScannerServiceFilePath("lists", "net.list"), timeout, &list);
     const std::string host = OsToLower(a_host);
     const std::string local = host.find('.') == host.npos ? host + ".local" : host;

@@ -76,7 +76,7 @@ private:
     {
         return m_before[a_slot].text == m_now[a_slot].text;
     }
-    // Returns true if only the events of the entry have changed.
+    // Returns true if the pnp.list entry in a_slot has changed, but only its <events>.
     bool HaveOnlyEventsChanged(size_t a_slot) const
     {
         return !IsSlotUnchanged(a_slot) && m_before[a_slot].IsPresent() &&

@@ -13,8 +13,8 @@ static constexpr unsigned s_lockSize = 8;
 // The size of a new file, which has one slot. To get the number of slots in a file, its size is
 // divided by this value and rounded down.
 static constexpr unsigned s_newFileSize = s_slotSize + 1;
-// The maximum number of slots in a file. From 586 slots on, the number that is calculated from the
-// file size would be too large.
+// The maximum number of slots in a file. With more than 585 slots, Read would calculate a wrong
+// number of slots from the file size.
 static constexpr unsigned s_maxSlots = 512;
 
 namespace {
@@ -53,8 +53,8 @@ OsSlotFile::Lock::~Lock()
 OsSlotFile::~OsSlotFile()
 {
     FreeOwnSlots();
-    // If FreeOwnSlots has failed, the slots are still registered as slots of this process, so
-    // remove them from the registered slots.
+    // If FreeOwnSlots has failed, GetSlotsOfProcess still contains this object's slots, so remove
+    // them.
     RememberOwnSlots(0, 0);
 }
 
@@ -190,8 +190,8 @@ EOSSTS OsSlotFile::Read(std::vector<std::string>* a_slots)
 bool OsSlotFile::TryLockSlots(unsigned a_firstSlot, unsigned a_slotCount)
 {
     for (unsigned i = 0; i < a_slotCount; ++i) {
-        // The system would grant a lock that this object already holds, so the object's own slots
-        // are excluded first.
+        // The system would grant a lock that this object already holds, so treat the object's own
+        // slots as locked.
         const auto owner = static_cast<uint32_t>(GetSlotOffset(a_firstSlot + i));
         const EOSSTS status = IsOwnedByThisObject(a_firstSlot + i)
                                   ? OS_STS_BUSY

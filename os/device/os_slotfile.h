@@ -8,9 +8,10 @@
 
 #include "os/file/os_cosfile.h"
 
-// The file consists of records. Each record has a lock area of 8 bytes, which never contains data,
-// and a slot of 4096 bytes. The first record contains a header with these sizes. A text ends at its
-// first NUL, and may continue in the following slots.
+// A file in which processes store texts for each other. It consists of records. Each record has a
+// lock area of 8 bytes, which never contains data, and a slot of 4096 bytes. The first record
+// contains a header with these sizes. A text ends at its first NUL, and may continue in the
+// following slots.
 //
 // A process that owns a slot keeps the first byte of its record locked, which shows that the
 // process is running. A process that reads or writes the file locks the first byte of the file.
@@ -37,14 +38,15 @@ public:
         COsFile& m_file;
         const EOSSTS m_status;
     };
-    // *a_slots receives the text that begins in each slot. The first slot contains the header.
-    // Clears the slots of processes that have ended.
+    // Reads all slots, and clears those of processes that have ended. *a_slots receives one string
+    // for each slot. The first string is the file's header. If a text occupies several slots, the
+    // string of its first slot contains the complete text.
     EOSSTS Read(std::vector<std::string>* a_slots);
     // Writes a_text to free slots, which then belong to this object. Frees the slots that belonged
     // to this object before. a_fileSlotCount is the number of slots that Read has returned.
     EOSSTS WriteToFreeSlots(const std::string& a_text, unsigned a_fileSlotCount);
-    // Replaces the text a_oldText, which begins at a_firstSlot. Another process may own the slot.
-    // Returns OS_STS_NOROOM if the new text needs more slots.
+    // Replaces the text a_oldText, which begins in the slot a_firstSlot, even if another process
+    // owns this slot. Returns OS_STS_NOROOM if the new text needs more slots.
     EOSSTS ReplaceText(unsigned a_firstSlot, const std::string& a_oldText,
                        const std::string& a_newText);
 

@@ -26,7 +26,8 @@ enum EOSUSBCALLBACK : int {
     OS_USBCALLBACK_LAST = 9,
 };
 
-// The argument of a callback. Its size must not change, because other programs use it.
+// The argument of callbacks for OS_USBCALLBACK_INTERRUPT and OS_USBCALLBACK_CONNECTIONCHANGED (see
+// COsUsb::RegisterCallback). Its size must not change, because other programs use it.
 struct OsUsbCallback {
     uint32_t size;
     EOSUSBPIPE eosusbpipe; // the interrupt pipe, or none if the connection has changed

@@ -32,16 +32,16 @@ public:
     // a_device may be null. a_fileMonitor is the file monitor that has detected a change, or null.
     virtual bool Online(OsUsbFind* a_device, COsFile* a_fileMonitor) = 0;
 
-    // GetFirst and GetNext return the devices that the last search has found, one by one, and false
-    // at the end. The record of the chosen scanner is returned as it was when the scanner was
-    // chosen.
+    // GetFirst and GetNext return the devices that were found, one by one, and false at the end.
+    // The record of the scanner that Probe has chosen doesn't contain later changes.
     bool GetFirst(OsUsbFind* a_device);
     bool GetNext(OsUsbFind* a_device);
-    // Like GetFirst and GetNext, but return the current record for all devices.
+    // GetFirstOnline and GetNextOnline return the latest records of the devices that were found,
+    // one by one, and false at the end.
     bool GetFirstOnline(OsUsbFind* a_device) { return GetNextFoundDevice(true, a_device); }
     bool GetNextOnline(OsUsbFind* a_device) { return GetNextFoundDevice(false, a_device); }
-    // GetFirstFilter and GetNextFilter return the devices that the driver accepts, one by one, and
-    // false at the end.
+    // GetFirstFilter and GetNextFilter return the records of all devices that the driver accepts,
+    // connected or not, one by one, and false at the end.
     bool GetFirstFilter(OsUsbFind* a_device) { return GetNextAcceptedDevice(true, a_device); }
     bool GetNextFilter(OsUsbFind* a_device) { return GetNextAcceptedDevice(false, a_device); }
 

@@ -45,8 +45,8 @@ static bool CanBeSameNetwork(const OsUsbFind& a_known, const OsUsbFind& a_device
                                           strcmp(a_known.ssid.hex, a_device.ssid.hex) == 0);
 }
 
-// Compares the records like OsSame::ENTRY. The names of the device files are only compared if both
-// records contain one.
+// Returns true if a_device matches a_known according to OsSame::ENTRY. The caller has already
+// compared the vendor and the product.
 static bool MatchesEntry(const OsUsbFind& a_known, const OsUsbFind& a_device)
 {
     return (a_device.eosusbwire == OS_USBWIRE_UNDEFINED ||

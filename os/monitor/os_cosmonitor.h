@@ -22,8 +22,8 @@ struct OsMonitorUser {
 struct OsMonitorOptions {
     EOSUSBMONITORMODE mode = OS_USBMONITORMODE_NONE;
     // In mode OS_USBMONITORMODE_FILTER: the <devicelist> of the scanners that users have chosen. In
-    // the modes for clients: the <device> element of the client's scanner. It decides which device
-    // list the monitor reads.
+    // the modes for clients: the <device> element of the client's scanner, from which the monitor
+    // learns which device list to read.
     const char* filter = nullptr;
     // In mode OS_USBMONITORMODE_CALLBACK: receives the XML messages about connected scanners and
     // pressed buttons. Its return value is ignored.

@@ -79,7 +79,7 @@ static int GetConfigInt(EOSCFGTAG a_tag) { return static_cast<int>(COsCfg::GetLo
 // when this scanner should no longer be open.
 void COsMonitorCache::MonitorUntilReplaced()
 {
-    constexpr int watch = 10'000; // milliseconds between two checks whether the file exists
+    constexpr int watch = 10'000; // milliseconds between two checks for the .buttons file
     const std::string file = OsButtonFilePath(m_device.folder);
     bool hasButtons = OsPathExists(file); // the result of the last check
     int failures = 0;
@@ -102,11 +102,13 @@ void COsMonitorCache::MonitorUntilReplaced()
 }
 
 // Opens the scanner if *a_hasButtonFile is true, which means that the .buttons file exists. Also
-// opens it while a user sets up a scanner of this model. Returns how many milliseconds longer than
-// usual MonitorUntilReplaced must wait.
+// opens it while a user sets up a scanner of this model. *a_failures counts the failed attempts.
+//
+// Returns how many milliseconds MonitorUntilReplaced adds to the interval in which it checks for
+// the .buttons file.
 //
 // If the scanner can't be opened now, sets *a_hasButtonFile to false. MonitorUntilReplaced then
-// finds the file again, and calls this function again. *a_failures counts the failed attempts.
+// calls this function again if the file exists at the next check.
 int COsMonitorCache::Open(bool* a_hasButtonFile, int* a_failures)
 {
     constexpr int noButtons = 10'000; // milliseconds to wait if there is no .buttons file

@@ -24,9 +24,8 @@ public:
     ~COsMonitorCache() { Close(); }
 
     const OsMonitorDevice& GetDevice() const { return m_device; }
-    // Makes the thread close the scanner, and open it again unless another scanner of the model was
-    // chosen in the meantime. If the scanner is of another model than a_device, does nothing and
-    // returns false.
+    // Makes the thread of this button monitor close its scanner, and open it again if its buttons
+    // must still be monitored. Does nothing and returns false if a_device is of another model.
     bool CleanupButtonMonitoring(const OsUsbFind& a_device);
 
 private:
@@ -65,20 +64,22 @@ public:
     //
     // If a_opensScanner is true, the scanner is opened in the background, unless another scanner of
     // the same model has a better connection. If a_opensScanner is false, the scanner isn't opened
-    // before another scanner of the same model is added or removed.
+    // now. It may be opened later, when another scanner of the same model is added or removed.
     //
     // If a_runsButtonPrograms is true, pressed buttons start the programs that users have assigned
     // to them.
     OsButtonMonitorPtr New(bool a_runsButtonPrograms, bool a_opensScanner,
                            const std::string& a_deviceXml);
-    // Closes the scanner, which may take a while, and removes its button monitor. If another
-    // scanner can replace it, that scanner is opened. a_buttonMonitor may be null.
+    // Closes the scanner of a_buttonMonitor, which may take a while, and removes a_buttonMonitor.
+    // Afterwards, another button monitor of the same model may open its scanner. Does nothing if
+    // a_buttonMonitor is null.
     void Delete(const OsButtonMonitorPtr& a_buttonMonitor);
     // Returns the button monitor for the scanner and the type of connection in a_deviceXml (see
     // New), or null if there is none.
     OsButtonMonitorPtr Find(const std::string& a_deviceXml) const;
     std::vector<OsButtonMonitorPtr> GetAll() const;
-    // Passes the new user to all button monitors, also to those that are created later.
+    // Call this when a user has logged in or out. Informs all button monitors, also those that are
+    // created later.
     void MonitorUserChanged(const OsMonitorUser& a_user);
 
 private:

@@ -314,8 +314,9 @@ OsMonitorUser OsMonitorButtons::GetLoggedInUser()
     return m_user;
 }
 
-// Writes the user to user.list and reports the user to the library. Repeats this if the user has
-// changed in the meantime, so that this thread doesn't overwrite what another thread has reported.
+// Writes the logged-in user to the file user.list, and reports the user to the device library.
+// Repeats this if the user has changed in the meantime, because another thread may already have
+// reported the new user.
 void OsMonitorButtons::ReportUserToLibrary()
 {
     OsMonitorUser user;
@@ -336,12 +337,12 @@ void OsMonitorButtons::ReportUserToLibrary()
 
 // ---- The panel
 
-// Updates the buttons on the scanner's panel. m_buttonFileWatch calls this function when a .buttons
-// file has changed. If the update fails then, wakes the thread of the button monitor, which closes
-// the scanner and opens it again if the file still exists.
+// Updates the buttons on the scanner's panel. m_buttonFileWatch calls this function when it is
+// started, and after each change of a .buttons file.
 //
-// The first call comes from BeginSession, while the scanner is being opened. This process has
-// already locked the scanner then, so UpdateOcp must not lock it.
+// During the first call, this process has already locked the scanner, so UpdateOcp must not lock
+// it. If a later update fails, wakes the thread of the button monitor, which closes the scanner and
+// opens it again if the file still exists.
 EOSSTS OsMonitorButtons::UpdateOcpLaunchpad(void* a_file)
 {
     bool isOpening = false;

@@ -178,7 +178,7 @@ void OsMonitorClient::OnEvent(const std::string& a_text)
         OS_LOG_ERROR("event>>> disabled (not owner)");
         return;
     }
-    // If the list can't be read, it is treated as empty.
+    // If the device list can't be read, it is treated as empty.
     std::ignore = OsReadTextFile(OsFilePathForClients(".pnp.list"), timeout, &list);
     if (list.size() <= emptyList) {
         OS_LOG_ERROR("event>>> discarded (empty pnp.list file)");

@@ -44,14 +44,15 @@ std::string OsReadFilterOfOwnModel();
 
 // A change of the filter, for OsChangeFilter.
 struct OsFilterChange {
-    // The new filter, a <devicelist>. If this and pairingId are empty, the filter is deleted. To
-    // set up a USB scanner, pass any text that isn't empty.
+    // The new filter, a <devicelist>. If this and pairingId are empty, the filter is deleted. When
+    // OsChangeFilter sets up a USB scanner, it ignores the content, but the text must not be empty.
     std::string deviceListXml;
     // Names or addresses of a network scanner, separated by spaces. Addresses have dots or consist
     // of 8 hexadecimal digits.
     std::string pairingId;
     // Only for setting up a USB scanner. If true, OsChangeFilter doesn't wait until the scanner
-    // service has found the scanner. The filter is then valid for any USB scanner of this model.
+    // service has found the scanner. The filter is then valid for any USB scanner of this library's
+    // model.
     bool skipsWaiting = false;
     // The image file and the text that the scanner's panel shows for the user of this process.
     std::string displayImage;
@@ -60,14 +61,16 @@ struct OsFilterChange {
 // Changes the filter of this library's own model. The first line that applies selects the change:
 // - a_change.deviceListXml and a_change.pairingId are empty: deletes the filter.
 // - a_addedScannersXml is null: replaces the filter with a_change.deviceListXml.
-// - a_change.pairingId isn't empty: sets up the network scanner that it specifies.
-// - Otherwise: sets up a USB scanner. The content of a_change.deviceListXml isn't used.
+// - a_change.pairingId isn't empty: searches for the network scanner that it specifies, and writes
+//   a filter for this scanner.
+// - Otherwise: writes a filter for the USB scanners of the model. The content of
+//   a_change.deviceListXml isn't used.
 //
 // Waits until the scanner service has found a scanner of the new filter, unless the filter is
-// deleted or a_change.skipsWaiting is true.
+// deleted, or a_change.skipsWaiting is true in the last case.
 //
-// If a scanner was set up, *a_addedScannersXml receives its <devicelist>. a_supportedDevices
-// contains the device records of all installed models.
+// In the last two cases, *a_addedScannersXml receives the <devicelist> of the added scanners.
+// a_supportedDevices contains the device records of all installed models.
 //
 // Returns OS_STS_BUSY if the scanner is in use, or if another program is setting up a scanner.
 // Returns OS_STS_NOTOWNER if the scanner serves another computer.

@@ -16,7 +16,7 @@ class OsMonitorLibrary {
 public:
     ~OsMonitorLibrary() { Unload(); }
 
-    // Loads the library. a_entry is the name of the library's function that processes tasks.
+    // Loads the device library. a_entry is the name of the library's function that processes tasks.
     // Returns false after a failure.
     bool Load(const std::string& a_path, const char* a_entry);
     void Unload();

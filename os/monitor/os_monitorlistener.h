@@ -12,7 +12,8 @@
 class OsClientNotifier {
 public:
     using Callback = int (*)(const char* a_message, void* a_context);
-    // a_callback receives the messages. It may be null if the program doesn't want any.
+    // a_callback receives the XML messages about connected scanners and pressed buttons. It may be
+    // null.
     OsClientNotifier(Callback a_callback, void* a_context)
         : m_callback(a_callback), m_context(a_context)
     {
@@ -22,18 +23,19 @@ public:
     // SendMessage. RunInOrder calls these functions one at a time, in the order in which they were
     // passed, while no lock is held.
     using Work = std::function<void()>;
-    // Until Open is called, RunInOrder ignores all functions.
+    // Call Open before RunInOrder. Until then, RunInOrder does nothing.
     void Open();
-    // Calls a_work. If another thread is already calling such functions, returns immediately, and
-    // the other thread calls a_work later.
+    // Calls a_work. If RunInOrder is already calling another function, returns immediately, and
+    // a_work is called after that function.
     void RunInOrder(Work a_work);
-    // Discards the functions that haven't been called yet. RunInOrder then ignores new functions.
+    // Discards the functions that RunInOrder hasn't called yet. Afterwards, RunInOrder does nothing
+    // until Open is called again.
     void Close();
 
-    // Sends a message to the program.
+    // Passes a_message to the client's callback, if there is one.
     void SendMessage(const std::string& a_message) const;
 
-    // The name of the logged-in user. Messages contain this name.
+    // The name of the logged-in user, for messages to the client.
     std::string GetUserName();
     void SetUserName(const std::string& a_name);
 

@@ -23,9 +23,9 @@
 #include "os/network/os_coswebapi.h"
 #include "os/network/os_webrequest.h"
 
-// The time limit for the scanner service when it searches for a USB scanner.
+// How long to wait for the scanner service in most steps of setting up a USB scanner.
 static constexpr int s_usbTimeoutMs = 20'000;
-// The time limit for the scanner service in all other cases.
+// How long to wait for the scanner service, unless s_usbTimeoutMs applies.
 static constexpr int s_serviceTimeoutMs = 30'000;
 static constexpr int s_fileTimeoutMs = 10'000; // milliseconds to wait while a file is being written
 static constexpr int s_checkIntervalMs = 500;  // milliseconds between two checks of a file
@@ -72,14 +72,15 @@ private:
     const std::string m_setupLockPath = m_basePath + s_lockExtension;
     COsFile m_setupLock;
     bool m_hasSetupLock = false; // false if another program is setting up a scanner
-    // The previous filter. Restored by the destructor unless the change has succeeded.
+    // This file contains the previous filter. The destructor restores it unless the change has
+    // succeeded.
     const std::string m_previousFilterPath = m_basePath + s_previousExtension;
-    // Written for the service: the names or addresses of the network scanner to set up. Empty for
-    // USB.
+    // This file tells the scanner service the names or addresses of the network scanner to set up.
+    // For a USB scanner, the file is empty.
     const std::string m_pairingIdPath = m_basePath + ".pi";
-    // Written by the service: whether the scanner accepts this computer.
+    // In this file, the scanner service reports whether the scanner accepts this computer.
     const std::string m_ownerStatusPath = m_basePath + ".pistatus";
-    // Written by the service: the description of the scanner.
+    // In this file, the scanner service describes the scanner.
     const std::string m_inquiryPath = m_basePath + ".inquiry";
     bool m_isSingleComputer = false; // the scanner serves only one computer at a time
 };
@@ -131,7 +132,8 @@ ScannerSetup::ScannerSetup(COsDeviceList& a_supportedDevices, const OsFilterChan
     if (m_hasSetupLock && isMarked) {
         RestorePreviousFilter(m_basePath);
     } else if (m_hasSetupLock) {
-        // Without a lock file, a copy is too old to be restored: the filter may have changed since.
+        // The lock file didn't exist, so no setup was interrupted. If there is a copy of an earlier
+        // filter, it may be outdated.
         OsDeleteFile(m_previousFilterPath);
     }
 }
@@ -262,7 +264,8 @@ EOSSTS ScannerSetup::ApplyGivenDevices()
              {"devicefilename", "nicfriendlyname", "nicguid", "ssidname", "ssidnamehex", "ipv4"}) {
             ClearElements(&devices, name);
         }
-        // Scanners at configured addresses don't announce their ports, so keep the ports.
+        // Scanners at configured addresses don't announce their ports, so the filter must contain
+        // the ports.
         if (!ContainsText(devices, "<staticip>")) {
             ClearElements(&devices, "lockportin");
             ClearElements(&devices, "lockportout");
@@ -412,8 +415,8 @@ EOSSTS ScannerSetup::CheckComputerIsAccepted()
 
 // ---- A USB scanner
 
-// Returns a <devicelist> with the feeders of this model that can be connected over USB. Returns an
-// empty string if the model's configuration contains no devices.
+// Returns a <devicelist> with the feeders of this library's model that can be connected over USB.
+// Returns an empty string if the model's configuration contains no devices.
 static std::string GetUsbDevicesOfModel()
 {
     const std::string config = OsReadDeviceConfig();

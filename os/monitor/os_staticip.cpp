@@ -80,9 +80,8 @@ void COsStaticip::ProbeAll()
     }
 }
 
-// Returns true if the scanner was connected or disconnected less than a minute ago. Only considers
-// changes before the thread was started, because m_probedScanners contains copies of the records,
-// in which lastseen isn't updated.
+// Returns true if the scanner was connected or disconnected less than a minute ago. Changes since
+// the start of the search don't count, because a_scanner is an older copy of the device record.
 static bool WasSeenRecently(const OsUsbFind& a_scanner)
 {
     constexpr int64_t moment = 60; // seconds

@@ -16,7 +16,8 @@ namespace {
 enum Field : size_t { EVENT, NIC, PROTOCOL, NAME, TYPE, DOMAIN, HOST, ADDRESS, PORT, TXT, FIELDS };
 using Fields = std::array<std::string, FIELDS>;
 
-// Splits a line into its fields and returns their number. The last field may contain semicolons.
+// Splits a line from avahi-browse at its semicolons, and returns the number of fields. The last
+// field, TXT, may itself contain semicolons.
 size_t SplitFields(std::string_view a_line, Fields* a_fields)
 {
     size_t count = 0;

@@ -14,19 +14,20 @@ class OS_EXPORT COsUsbHttp {
 public:
     // The arguments:
     // - a_maxButtons: the number of buttons on the panel; UINT_MAX means 9
-    // - a_testFolder: if it isn't empty, most files are in this folder instead of the folders of
-    //   the scanner service
+    // - a_testFolder: for tests: the folder that contains files such as .buttons, which are
+    //   normally in the folders of the scanner service; may be null
     // - a_trace: a function that receives the texts of requests and replies, which are
     //   null-terminated strings; may be null
-    // - a_isMonitoring: pass false if you only need a_pcid; the monitor and requests then fail
+    // - a_isMonitoring: pass false if you only need a_pcid; the functions of this object then have
+    //   no effect
     // - a_pcid: receives the identifier of this computer; a_size is the size of this buffer
     COsUsbHttp(unsigned a_maxButtons, const char* a_testFolder, EOSSTS (*a_trace)(void*),
                bool a_isMonitoring, char* a_pcid, unsigned a_size);
     ~COsUsbHttp();
 
-    // Starts to monitor the scanner in the device list of this model. If the list contains a
-    // network scanner, the function first reads its settings, which can take long. If the list is
-    // empty, the monitor waits for a scanner in the background. a_devices is ignored.
+    // Starts to monitor the scanner in the device list of this library's model. If the list
+    // contains a network scanner, the function first reads its settings, which can take long. If
+    // the list is empty, the monitor waits for a scanner in the background. a_devices is ignored.
     //
     // Events of the scanner are written to the model's .events file. They are only received while a
     // user is logged in (see MonitorUserChanged).
@@ -37,8 +38,8 @@ public:
     // Call this when a user has logged in or out. a_isLoggedIn is "true" or "false". a_sessionId is
     // only written to the log.
     void MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionId, const char* a_user);
-    // Call this when the buttons have changed. If a_isNow is true, cancels the current request to
-    // the scanner, so that the buttons are updated immediately.
+    // Call this when the buttons for the scanner's panel have changed. If a_isNow is true, cancels
+    // the current request to the scanner, so that the new buttons are sent immediately.
     bool UpdateOcp(bool a_isNow);
 
     // Sends a request to the monitored scanner. Fails if no scanner was found. a_method is "GET",
@@ -49,9 +50,9 @@ public:
     EOSSTS WriteRead(const char* a_method, const char* a_path, const char* a_body, unsigned a_size,
                      char** a_reply, unsigned* a_replySize, int a_milliseconds, bool a_reserved,
                      int* a_httpStatus);
-    // Reads the settings of the scanner and writes them to the model's files. Returns OS_STS_UPDATE
-    // if this has changed the model's filter. Fails if a_isUsb is true, because requests can't be
-    // sent over USB.
+    // Reads the settings of the scanner and writes them to the model's .inquiry file. Returns
+    // OS_STS_UPDATE if this has also changed the model's filter. Fails if a_isUsb is true, because
+    // requests can't be sent over USB.
     EOSSTS GetApiConfigSettings(bool a_isUsb);
     // Registers this computer with the scanner. If a_sendsButtons is true, the scanner's panel then
     // shows the buttons of this computer. If a_evenIfUnchanged is true, registers the computer even
@@ -82,8 +83,8 @@ public:
     void UsbEventDump(bool a_isSent, const char* a_name, const unsigned char* a_data,
                       unsigned a_size);
 
-    // Writes the USB devices of a model to the filter file a_file, and keeps the network scanners
-    // in this file. a_deviceConfig is the model's device configuration. If a_file or a_deviceConfig
+    // Replaces the USB devices in the filter file a_file with those in a_deviceConfig, the device
+    // configuration of a model. Keeps the network scanners in the file. If a_file or a_deviceConfig
     // is null, the default is that of this library's model.
     //
     // If a_startsServices is true, the function starts the OS services, and stops them at the end.

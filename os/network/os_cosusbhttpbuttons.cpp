@@ -35,8 +35,8 @@ void COsUsbHttpImpl::WritePairingResultForSetup(const char* a_pairingResult)
                  status == OS_STS_SUCCESS ? "ok" : "failed", a_pairingResult);
 }
 
-// Sends the request that deletes the registration. If a_retriesWhileBusy is true, repeats the
-// request while the scanner is busy.
+// Ends the registration of this computer with the scanner, whose panel then no longer shows the
+// computer's buttons. If a_retriesWhileBusy is true, tries again while the scanner is busy.
 EOSSTS COsUsbHttpImpl::SendUnregistration(bool a_retriesWhileBusy)
 {
     OsWebReply reply;
@@ -82,9 +82,12 @@ EOSSTS COsUsbHttpImpl::UnregisterComputerAtScanner(bool a_retriesWhileBusy,
     return SendUnregistration(a_retriesWhileBusy);
 }
 
-// Reads the data of a pairing. While the setup program sets up a scanner, waits until it has
-// written the data. If the program isn't running, deletes the files that it has left behind.
-// Returns false if the monitor is being stopped.
+// Reads the file in which the setup program provides the data for pairing this computer with a
+// scanner. If the program is setting up a scanner now, waits for this file. If the program isn't
+// running, deletes the files that it has left behind.
+//
+// Returns false if the monitor is stopped in the meantime, otherwise true, even if there is no
+// file.
 bool COsUsbHttpImpl::ReadPairingFile(Pairing* a_pairing)
 {
     const std::string idFile = GetModelFileInFilterFolder(".pi");

@@ -117,8 +117,8 @@ OsWebReply COsUsbHttpImpl::SendRequest(const char* a_method, const std::string& 
     }
     PassToTraceCallback("REQUEST", {a_method, url, shown});
     if (std::string_view(a_method) == "DELETE") {
-        // End the current request of the monitor thread, because it depends on the registration
-        // that is deleted now.
+        // A DELETE request ends the registration of this computer. So also end the request with
+        // which the monitor thread waits for events.
         m_socket.HttpCancel(false);
     }
     OsWebReply reply = OsSendWebRequest(m_socket, a_method, url, a_timeoutMs, a_body);

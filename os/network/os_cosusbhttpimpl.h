@@ -62,22 +62,24 @@ private:
         std::string id = {};  // names or addresses of a network scanner; empty for USB
     };
 
-    // These functions return the path of a file of this model. a_extension is the end of its name,
-    // such as ".filter". If there is a test folder, GetModelFilePath returns a path in that folder.
+    // These functions return the path of a file of this library's model. a_extension is the end of
+    // the file name, such as ".filter". If m_testFolder isn't empty, GetModelFilePath returns a
+    // path in that folder.
     static std::string GetModelFileInFilterFolder(const char* a_extension);
     std::string GetModelFilePath(const char* a_folder, const char* a_extension) const;
 
-    // Requests, defined in os_cosusbhttpimpl.cpp and os_cosusbhttpcable.cpp.
+    // General functions, defined in os_cosusbhttpimpl.cpp and os_cosusbhttpcable.cpp.
     std::string GetBaseUrl();
     std::string GetLoggedInUserName();
     OsWebReply LogUsbRequestWithoutSending(const char* a_method, const std::string& a_url,
                                            const std::string& a_body);
     void PassToTraceCallback(const char* a_title, const std::vector<std::string>& a_texts) const;
 
-    // The scanner's settings, defined in os_cosusbhttpsettings.cpp.
+    // Functions for the scanner's settings, defined in os_cosusbhttpsettings.cpp.
     bool SendGetWithRetries(const char* a_urlPath, bool a_isUsb, std::string* a_reply);
 
-    // The registration of this computer, defined in os_cosusbhttpbuttons.cpp.
+    // Functions for registering this computer with the scanner, whose panel then shows the
+    // computer's buttons. Defined in os_cosusbhttpbuttons.cpp.
     EOSSTS SendUnregistration(bool a_retriesWhileBusy);
     static void WritePairingResultForSetup(const char* a_pairingResult);
     bool ReadPairingFile(Pairing* a_pairing);
@@ -88,7 +90,7 @@ private:
     EOSSTS SendRegistration(const std::string& a_registrationJson);
     bool IsScannerSharedByComputers();
 
-    // The monitor thread, defined in os_cosusbhttpmonitor.cpp.
+    // Functions for the monitor thread, defined in os_cosusbhttpmonitor.cpp.
     void RunRegistrationAndPolling();
     bool IsMonitorThreadRunning() const;
     bool IsMonitorStopping() const { return m_state == State::STOPPING; }
@@ -98,14 +100,14 @@ private:
     void SetBaseUrl(const std::string& a_url);
     void StartWatchingButtonFile();
     void OnButtonFileChanged();
-    // RegisterOrPollEvents and Poll return the milliseconds to wait before the next pass, or
-    // ms_stopMonitor.
+    // RegisterOrPollEvents and Poll return how many milliseconds the monitor thread waits before it
+    // calls RegisterOrPollEvents again, or ms_stopMonitor.
     int RegisterOrPollEvents();
     int Poll();
     bool UnregisterIfLoggedOut();
     bool QueueEventIfValid(const std::string& a_eventJson);
 
-    // The event thread, defined in os_cosusbhttpevents.cpp.
+    // Functions for the event thread, defined in os_cosusbhttpevents.cpp.
     void QueueEvent(const std::string& a_eventJson);
     void RunEventHandlerThread();
     void WriteEventAndStartButtonProgram(const std::string& a_eventJson);

@@ -130,8 +130,8 @@ std::string COsUsbHttpImpl::FindBaseUrl(const OsUsbFind& a_device)
     return isSecure ? secure : "http://" + address;
 }
 
-// Runs until the monitor is stopped. Ends earlier if, for example, the scanner ends the
-// registration.
+// Waits until the scanner service has found a network scanner, registers this computer with the
+// scanner, and then requests its events. Returns, for example, when the monitor is stopped.
 void COsUsbHttpImpl::RunRegistrationAndPolling()
 {
     const std::string file =

@@ -147,16 +147,17 @@ std::string COsWebApi::CreateInquiryJson(const WebApiData& a_data)
     return text + "\t}\n}";
 }
 
-// Returns whether the scanner has to be found through its announcements in the network. That isn't
-// necessary if the scanner has a fixed address.
+// Returns whether the scanner has to be found through its announcements in the Ethernet network.
+// That isn't necessary if the scanner has a fixed address.
 static EOSMDNSNEEDED EtherNeedsMdns(const WebApiData& a_data)
 {
     return EqualsAny(a_data.eth0IpMode, {"OFF", "STATIC"}) ? OS_MDNSNEEDED_FALSE
                                                            : OS_MDNSNEEDED_TRUE;
 }
 
-// Like EtherNeedsMdns. The scanner also has a fixed address if it is the access point of its own
-// wireless network.
+// Returns whether the scanner has to be found through its announcements in the Wi-Fi network. That
+// isn't necessary if the scanner has a fixed address, for example because it is the access point of
+// its own network.
 static EOSMDNSNEEDED WifiNeedsMdns(const WebApiData& a_data)
 {
     const bool isNeeded =
@@ -236,8 +237,8 @@ std::vector<OsUsbFind> COsWebApi::BuildOsUsbFindArray(const WebApiData& a_data,
     return devices;
 }
 
-// Removes the elements that have no value. Programs that read the list use their default values for
-// missing elements.
+// Removes the XML elements without a value from a device list. Programs that read the list use
+// default values for missing elements.
 static std::string RemoveEmptyElements(std::string_view a_text)
 {
     std::string kept;
@@ -281,7 +282,8 @@ static std::string CreateFilterEntry(OsUsbFind a_device, const WebApiData& a_dat
          {a_device.devicefilename, a_device.nicfriendlyname, a_device.nicguid, a_device.mdnsname}) {
         *text = '\0';
     }
-    // A scanner with a static address doesn't announce its ports, so they remain in the filter.
+    // A scanner with a static address doesn't announce its ports, so its entry in the filter must
+    // contain them.
     if (a_device.eosusbwire == OS_USBWIRE_STATICIP) {
         OsStrCopyToField(a_device.ipdns, a_device.ipv4);
         return COsDeviceList::CreateDeviceList(a_device);

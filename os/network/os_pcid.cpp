@@ -21,8 +21,8 @@ static std::string CreateGuid()
 
 std::string OsComputerIdPath() { return OsScannerServiceFilePath("filters", "pcid.txt"); }
 
-// If the file already contains an identifier, returns this identifier in *a_id. Otherwise writes
-// *a_id to the file. The file is locked, so that other processes wait until the identifier is
+// If a_file already contains the identifier of this computer, returns it in *a_id. Otherwise writes
+// *a_id to a_file. The file is locked, so that other processes wait until the identifier is
 // complete.
 static EOSSTS ReadOrCreateId(const std::string& a_file, std::string* a_id)
 {

@@ -43,8 +43,8 @@ class OS_EXPORT COsUsb {
 public:
     // In the mode OS_USBMONITORMODE_NONE, the first four arguments can describe a device that this
     // process uses. The device is then listed in pnp.list. a_deviceConfig is the device
-    // configuration of the device library, a_friendlyName selects a device in it, and
-    // a_deviceFileName becomes its <devicefilename>.
+    // configuration of the device library, and a_friendlyName selects the device in this
+    // configuration. a_deviceFileName becomes the <devicefilename> in pnp.list.
     //
     // If a_skipsClose is true, Close does nothing.
     //
@@ -157,8 +157,8 @@ public:
                                           COsDeviceList* a_list);
     OsUsbFind* MonitorLinkGetNext(COsDeviceList* a_list, OsUsbFind* a_device);
     void MonitorLinkUnlock(COsDeviceList* a_list);
-    // Changes the list of the scanners that users have chosen for this model. To set up a new
-    // scanner, a_result must not be null.
+    // Changes the list of the scanners that users have chosen for this library's model. To set up a
+    // new scanner, a_result must not be null.
     //
     // OsChangeFilter and OsFilterChange (os/monitor/os_monitorfilters.h) describe the arguments,
     // which may be null. a_skipsWaiting is "true" or "false".
@@ -168,8 +168,8 @@ public:
     EOSSTS MonitorConfigureSet(const char* a_devices, const char* a_pairingId,
                                const char* a_skipsWaiting, char** a_result,
                                const char* a_displayImage, const char* a_displayText);
-    // Returns the <devicelist> of the scanners that users have chosen for this model. The text is
-    // valid until the next call on the same thread.
+    // Returns the <devicelist> of the scanners that users have chosen for this library's model. The
+    // text is valid until the next call on the same thread.
     const char* MonitorConfigureGet();
     // Call this when a user has logged in (a_isLoggedIn is "true") or out.
     void MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionId, const char* a_name);
@@ -210,7 +210,7 @@ public:
     // See the function OsIsInstallerRunning.
     static bool IsInstallerRunning(int a_mask, unsigned long long* a_pid);
     // Returns whether the driver uses the scanner service, and whether the service is running, as
-    // an EOSSCANNERSERVICE. OsUsesScannerService describes *a_isNotExcluded; a_isNotExcluded may be
+    // an EOSSCANNERSERVICE. For *a_isNotExcluded, see OsUsesScannerService; the pointer may be
     // null. a_wia is ignored.
     static unsigned IsVuScannerServiceAvailable(bool a_wia, bool* a_isNotExcluded);
     // Starts the scanner service for this user if it isn't running.

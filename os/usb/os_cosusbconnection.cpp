@@ -7,9 +7,9 @@
 
 // Registers OnUsbEvent, which OpenUSB calls when a USB device was plugged in or removed.
 //
-// The registration waits until a running OnUsbEvent has returned. Meanwhile OnUsbEvent can't
-// acquire m_lock, which the caller holds. So OnUsbEvent ignores all events until m_isListening is
-// set.
+// The registration waits until a running OnUsbEvent has returned. There would be a deadlock if
+// OnUsbEvent waited for m_lock, which the caller holds. So OnUsbEvent ignores all events until
+// m_isListening is set.
 void COsUsbImpl::StartWatchingUsbConnections()
 {
     if (!m_isListening) {
@@ -51,7 +51,7 @@ void COsUsbImpl::OnConnectionLost(const OsUsbPort* a_failedPort)
             return;
         }
         OS_LOG_ERROR("!!! Device has been removed...");
-        // Disconnect may end the reading of events, so check this first.
+        // Call IsReading before Disconnect, because Disconnect may end the reading of events.
         const bool isReading = m_interrupt.IsReading();
         Disconnect();
         if (!isReading) {
@@ -204,9 +204,9 @@ EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
                                     isGuest ? ms_lockCheckIntervalMs : 0, false);
         }
     }
-    // If this process hasn't locked the scanner, the read ends after ms_lockCheckIntervalMs, so
-    // that this function can check again whether another process wants the scanner. A read is also
-    // cancelled when the interface is released.
+    // If this process hasn't locked a USB scanner, a read takes at most ms_lockCheckIntervalMs, so
+    // that CanReadEvents can check whether another process wants the scanner. Releasing the USB
+    // interface cancels a read.
     const bool hasPaused = status == OS_STS_TIMEOUT || status == OS_STS_CANCELLED;
     if (hasPaused && !m_isNetworkScanner && port == GetPort().get()) {
         return OS_STS_SUCCESS; // no event yet

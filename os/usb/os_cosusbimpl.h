@@ -106,7 +106,7 @@ private:
     };
     class PortInUseScope; // keeps the port open during a transfer
 
-    // Searching for scanners.
+    // Functions that search for scanners and select one.
     EOSSTS CreateScannerProbe(int a_connectionMask, const char* a_settingsXml) OS_REQUIRES(m_lock);
     EOSSTS RegisterSimulationCallback(COsFile* a_simulatorLibrary) OS_REQUIRES(m_lock);
     EOSSTS GetDeviceFromProbe(bool (OsUsbProbeBase::*a_getter)(OsUsbFind*), OsUsbFind* a_device);
@@ -114,7 +114,7 @@ private:
         OS_REQUIRES(m_lock);
     void Select(const OsUsbFind& a_device) OS_REQUIRES(m_lock);
 
-    // Opening the scanner.
+    // Functions for opening and closing the scanner.
     EOSSTS StoreOpenRequest(OsUsbOpen* a_request) OS_REQUIRES(m_lock);
     void SelectPipesToOpen() OS_REQUIRES(m_lock);
     EOSSTS OpenScanner(OsUsbOpen* a_request, bool* a_hasEventPipe);
@@ -131,7 +131,7 @@ private:
     std::shared_ptr<OsUsbPort> GetPort();
     void SetPort(std::shared_ptr<OsUsbPort> a_port);
 
-    // Locking the scanner for this process.
+    // Functions that lock the scanner for this process.
     EOSSTS DeviceLock(int a_timeoutMs) OS_REQUIRES(m_lock);
     EOSSTS DeviceUnlock(bool a_isForced) OS_REQUIRES(m_lock);
     // Releases all locks. Ignores failures, because the scanner may be disconnected.
@@ -144,7 +144,7 @@ private:
     bool CanReadEvents();
     void CreateDebugLockFile() OS_REQUIRES(m_lock);
 
-    // Lost and restored connections.
+    // Functions for lost and restored connections.
     static void OnUsbEvent(openusb_handle_t, openusb_devid_t a_devid, openusb_event a_event,
                            void* a_self);
     void OnDeviceAttached(openusb_devid_t a_devid);
@@ -162,7 +162,7 @@ private:
     EOSSTS CallConnectionChangeCallback(int a_connection);
     EOSSTS InvokeCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, OsUsbCallback& a_record);
 
-    // Processing requests.
+    // Functions for the requests that Ioctl receives.
     EOSSTS ExecuteRequest(const IoctlRequest& a_request, unsigned* a_transferred);
     EOSSTS TransferWithRetries(const IoctlRequest& a_request, unsigned* a_transferred);
     EOSSTS Transfer(const IoctlRequest& a_request, unsigned* a_transferred);

@@ -266,8 +266,7 @@ EOSSTS COsUsbImpl::SetRetry(const IoctlRequest& a_request, unsigned* a_transferr
     }
     std::atomic<uint64_t>& retry = m_settings[a_request.row.pipe].retry;
     retry = a_request.command == nullptr ? 0 : OsReadLittleEndian<uint64_t>(a_request.command);
-    // If a_request.command is null, the number of attempts is reset. For a network scanner, this
-    // also resets the time-out of the pipe.
+    // For a network scanner, a request without a command also resets the time-out of the pipe.
     if (a_request.command == nullptr && m_isNetworkScanner) {
         m_settings[a_request.row.pipe].timeout = static_cast<unsigned>(
             COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_IN_READ, 10'000));

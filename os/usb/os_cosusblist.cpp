@@ -93,8 +93,8 @@ void COsUsbImpl::OnRemovedFromDeviceList()
 }
 
 // Opens the scanner on another connection. The device library is notified that the scanner was
-// disconnected and connected again. If the scanner can't be opened, the next request or the next
-// change of the list causes another attempt.
+// disconnected and connected again. If the scanner can't be opened, UpdateConnectionFromDeviceList
+// tries again after the next change of the device list.
 void COsUsbImpl::Reopen(const OsUsbFind& a_device)
 {
     OnRemovedFromDeviceList();

@@ -173,8 +173,9 @@ bool COsUsbImpl::CanReadEvents()
     return false;
 }
 
-// Locks a network scanner for a request if the device library hasn't locked it. This is necessary
-// because the pipes are closed when the scanner is unlocked, and connected when it is locked.
+// Locks a network scanner before a transfer, unless it is already locked or was opened without a
+// lock. This is necessary because the pipes of a network scanner are only connected while it is
+// locked.
 EOSSTS COsUsbImpl::LockScannerForRequest()
 {
     const OsGuard guard(m_lock);

@@ -140,8 +140,8 @@ EOSSTS COsUsbImpl::Open(bool a_isReopening)
 EOSSTS COsUsbImpl::LockAndOpenPort(bool a_isReopening)
 {
     m_isConnectionLost = false;
-    // Lock the lock file of a USB scanner first. Processes that only read events check this file,
-    // and then release the interface.
+    // Lock a USB scanner before opening it. Processes that only read its events notice the locked
+    // lock file, and then release the USB interface.
     const bool locksFirst = !IsNetworkScanner();
     EOSSTS status = locksFirst ? LockScannerForOpening(a_isReopening) : OS_STS_SUCCESS;
     if (status != OS_STS_SUCCESS) {

@@ -158,7 +158,7 @@ EOSSTS OsNetPipes::HandleFailure(EOSUSBPIPE a_pipe,
     const bool isReleased =
         a_connection == nullptr ? m_isReleased.load() : a_connection->isReleased.load();
     const LockTask said = m_lastLockTask.exchange(LockTask::NOTHING);
-    // If the pipe was connected again in the meantime, the new connections remain open.
+    // Close the pipes, unless another thread has connected them again in the meantime.
     if (a_connection == GetPipeConnection(a_pipe)) {
         CloseAllPipes(false);
     }

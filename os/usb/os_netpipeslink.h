@@ -26,7 +26,7 @@ struct OsNetPipes::PipeConnection {
             std::ignore = socket.Select(&ignored, nullptr, nullptr, 1);
         }
     }
-    // Returns true if Cancel was called during the read.
+    // Called after a failed read: returns true if Cancel was called during this read.
     bool WasCancelled()
     {
         const OsGuard guard(lock);

@@ -10,8 +10,9 @@
 
 #include "os/usb/os_usbport.h"
 
-// Requests and releases the scanner's own lock. Also stores the description of the scanner's pipes,
-// so a transport must use the same object for all its locks.
+// Requests and releases the scanner's own lock. Also stores data from the scanner's replies, such
+// as the id of the lock and the description of the pipes. So a transport must always use the same
+// object.
 //
 // Any thread may call CreateLockTask, GetId and SetId. The other functions must not be called by
 // two threads at the same time.
@@ -42,13 +43,11 @@ public:
     uint32_t GetId() const { return m_lockId; }
     void SetId(uint32_t a_id) { m_lockId = a_id; }
 
-    // Values from the scanner's last reply.
+    // These functions return values from the scanner's replies to lock requests.
     uint16_t GetVendorId() const { return m_vid; }
     uint16_t GetProductId() const { return m_pid; }
-    int GetTcpPort(EOSUSBPIPE a_pipe) const
-    {
-        return m_ports[a_pipe];
-    } // 0 if there is no such pipe
+    // Returns the TCP port of a pipe, or 0 if the scanner hasn't listed such a pipe.
+    int GetTcpPort(EOSUSBPIPE a_pipe) const { return m_ports[a_pipe]; }
     // Returns the pipes in the order in which they must be connected.
     const std::vector<EOSUSBPIPE>& GetConnectOrder() const { return m_connectOrder; }
     // Returns the time-out that the scanner requests for reads, in milliseconds, or 0 if it

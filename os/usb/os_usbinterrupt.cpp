@@ -110,8 +110,8 @@ EOSSTS OsUsbInterrupt::ReadEventsUntilCancelled()
     int losses = 0;
     while (attempts >= 0 && !m_isCancelled && !m_isStopping) {
         const EOSSTS status = ReadAndPassEventToLibrary();
-        // The end of the connection also cancels the read. If Cancel or Stop was called instead,
-        // the loop ends below.
+        // A read is also cancelled when the connection ends. After Cancel or Stop, isLost may be
+        // wrong, but then the loop ends below.
         const bool isLost = status == OS_STS_DISCONNECTED || status == OS_STS_CANCELLED;
         losses = isLost ? losses + 1 : 0;
         if (m_isCancelled || m_isStopping) {

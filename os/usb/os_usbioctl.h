@@ -57,7 +57,7 @@ enum EOSUSBIOCTL : int {
     OS_USBIOCTL_CANCELIOBULKOUTINTERRUPT = 53,
 };
 
-// What a request does. How this is done depends on the connection.
+// What a request of COsUsb::Ioctl does, such as reading from a pipe.
 enum class OsUsbAction {
     REFUSE,
     READ,
