@@ -15,34 +15,27 @@ namespace {
 
 constexpr unsigned GetStateBits(auto... a_states) { return ((1u << a_states) | ...); }
 
-// Sets of database states (EDBSTATE) in which the value of a setting isn't exchanged with the
-// device (ExchangeRule::blockingStates).
-
-// No exchange while values from the device are being stored, or settings are being reset.
+// Sets of database states (EDBSTATE) for ExchangeRule::blockingStates. While the database is in one
+// of these states, the rule doesn't read the setting from the device or send it there.
 constexpr unsigned s_blockingAll = GetStateBits(DB_STATE_DEVICEEXCHANGE);
-// Like s_blockingAll, and while a profile is being loaded or a message of the settings window is
-// being processed.
 constexpr unsigned s_blockingWrite = s_blockingAll | GetStateBits(DB_STATE_PROFILE, DB_STATE_UI);
-// Like s_blockingAll, and while the settings window uses diagnostic mode or sets values.
 constexpr unsigned s_blockingRead =
     s_blockingAll | GetStateBits(DB_STATE_DIAGNOSTICS, DB_STATE_UISET);
-// Like s_blockingRead, and while the settings window reads values.
 constexpr unsigned s_blockingAddressRead = s_blockingRead | GetStateBits(DB_STATE_UIREPORT);
-// Like s_blockingAddressRead, and while the scan setup is being sent or a command sets values.
 constexpr unsigned s_blockingCounterRead = s_blockingAddressRead | GetStateBits(DB_STATE_SETUP);
 
-// When the value of a setting may be exchanged with the device.
+// When a setting may be read from the device or sent to it.
 enum ExchangeCondition : unsigned char {
     ALWAYS,      // even if the scanner is offline
     ONLINE,      // if the scanner is online
     IDLE,        // if the scanner is online, no scan is running, and preview mode is off
     DIAGNOSTICS, // like IDLE, but only in diagnostic mode
 };
-// The device with which the value is exchanged.
+// The device from which a setting is read, or to which it is sent.
 enum ExchangeTarget : unsigned char {
     SELECTEDDEVICE, // the device that is selected in the database
     FEEDER,         // the feeder, even if the flatbed is selected
-    ONLYFEEDER,     // the feeder; if the flatbed is selected, nothing is exchanged
+    ONLYFEEDER,     // the feeder; if the flatbed is selected, nothing is read or sent
 };
 
 } // namespace
@@ -53,9 +46,10 @@ struct DevScannerSettings::ExchangeRule {
     EDBCALLBACK kind;
     EDEVSTS (DevScannerSettings::*exchangeValue)(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
     ExchangeCondition when;
-    unsigned blockingStates = s_blockingAll; // database states in which the value isn't exchanged
+    // Database states in which the rule doesn't read or send the setting.
+    unsigned blockingStates = s_blockingAll;
     ExchangeTarget target = SELECTEDDEVICE;
-    bool isStatusStored = false; // if true, GetStatus returns the result of the exchange
+    bool isStatusStored = false; // if true, GetStatus returns the result of exchangeValue
 
     static const ExchangeRule ms_rules[];
 };
@@ -126,8 +120,8 @@ static EDBBIN GetCallbackBin(EDBID a_id)
     return a_id == DB_ID_ECDO ? DB_BIN_BITONAL_FRONT : DB_BIN_MACHINE;
 }
 
-// Registers a callback for each row of the table. The database ignores callbacks for settings that
-// the model doesn't have.
+// Registers a callback for each rule in ExchangeRule::ms_rules. The database ignores callbacks for
+// settings that the model doesn't have.
 void DevScannerSettings::RegisterSettingCallbacks()
 {
     if (!m_callbacks.empty()) {

@@ -26,11 +26,11 @@ public:
     DevScannerSettings(const DevScannerSettings&) = delete;
     DevScannerSettings& operator=(const DevScannerSettings&) = delete;
 
-    // Lets the database exchange the values of these settings with the device. Call this as soon as
-    // the scanner's model is known. Further calls do nothing.
+    // Lets the database read settings from the device and send them to it. Call this as soon as the
+    // scanner's model is known. Further calls do nothing.
     void RegisterSettingCallbacks();
-    // Returns the result of the last exchange with the device. Only some settings are taken into
-    // account, such as the serial number (ExchangeRule::isStatusStored).
+    // Returns the status of the last attempt to read a setting from the device or to send it to the
+    // device. Only considers settings with ExchangeRule::isStatusStored, such as the serial number.
     EDEVSTS GetStatus() const { return m_status; }
 
     // Reads the document and sheet counters from the scanner, which counts by itself. Call this

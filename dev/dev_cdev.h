@@ -38,9 +38,10 @@ struct DevDriverCallbacks {
     // CDevScan::GetOutput can return it. If the callback returns true, GetOutput doesn't return the
     // record.
     //
-    // a_text is the report of an image or of a question to the user, or empty. If the user has to
-    // decide what happens to the sheet (<useraction>), a_deviceText is the report of the device
-    // library. Otherwise, a_deviceText is empty.
+    // a_text is the report of an image or of a question to the user, or empty. This report may come
+    // from the imaging component. If the user has to decide what happens to the sheet
+    // (<useraction>), a_deviceText is the device library's original report. Otherwise, a_deviceText
+    // is empty.
     std::function<bool(EDEVSTS a_status, const char* a_text, const char* a_deviceText)>
         processRecord = {};
     // Waits for a_milliseconds. If a command of the settings window calls this function, other

@@ -329,9 +329,9 @@ EDEVSTS CDevDevice::BeginOperationInAllDevices(const Task& a_beginTask, const Ta
     return status;
 }
 
-// Sends a command that releases a lock to all devices whose libraries are loaded, the flatbed
-// first. Returns false if a device may not have processed the command, because it was busy or
-// memory was insufficient.
+// Sends all devices a command that releases a lock, starting with the flatbed. Skips devices whose
+// library isn't loaded. Returns false if a device may not have processed the command, because it
+// was busy or memory was insufficient.
 bool CDevDevice::SendReleaseCommandToAll(const char* a_command)
 {
     const OsMemoryShortageDetector shortage;

@@ -21,8 +21,8 @@ class COsThread;
 class COsXmlTask;
 struct DeviceLog;
 
-// Sends tasks to the scanner's device libraries and stores the data in their replies. Tasks and
-// replies are XML texts. A flatbed that is connected to the scanner has its own library.
+// Sends tasks to the scanner's device libraries, and stores data from the replies in the database.
+// Tasks and replies are XML texts. A flatbed that is connected to the scanner has its own library.
 //
 // Any thread may send a task. Each library processes one task at a time. A thread that has waited
 // 30 seconds for a library gets DEV_STS_BUSY. The library isn't locked while its reply is stored in

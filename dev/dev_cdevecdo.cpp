@@ -18,7 +18,7 @@ static void SetIfChosen(EDBID a_id, int a_value)
 void CDev::EcdoCustomBegin()
 {
     DbEcdoCustomSettings& wanted = *m_database.GetEcdoCustomSettings();
-    // EcdoCustomEnd selects this device and this camera again.
+    // Remember the selected device and camera, so that EcdoCustomEnd can select them again.
     wanted.firmware = m_database.GetFirmware();
     wanted.windowBin = m_database.GetWindowBin();
     CDatabase::SetDbState(DB_STATE_ECDOLEARNING);

@@ -180,7 +180,7 @@ void CDevEvents::SetLibraryLoaded(EDBID_FIRMWARE a_device, bool a_isLoaded)
     m_devices[a_device] = {a_isLoaded, ConnectionState::UNKNOWN};
 }
 
-// A flatbed without a feeder always counts as online.
+// A scanner that has only a flatbed always counts as online.
 bool CDevEvents::AreAllDevicesOnline() const
 {
     const DeviceState& feeder = m_devices[DB_ID_FIRMWARE_ENUM_ADF];
@@ -199,8 +199,8 @@ void CDevEvents::SetDeviceConnected(EDBID_FIRMWARE a_device, bool a_isConnected)
         if (wasOnline == AreAllDevicesOnline()) {
             return;
         }
-        // Queue the event before the scan ends, so that a front end that notices the end of the
-        // scan also finds the event.
+        // Queue the event before m_wakeScan ends the scan. A front end that notices the end of the
+        // scan then also finds the event.
         m_hasReportedLoss = true;
         if (!std::exchange(m_isOfflineEventQueued, false) || !wasOnline) {
             Add(wasOnline ? DEV_EVENT_DEVICEOFFLINE : DEV_EVENT_DEVICEONLINE, {});
@@ -295,8 +295,7 @@ void CDevEvents::OnPnpChange(void* a_eventXml, void*)
         lists.erase(lists.begin());
     }
     lists.emplace_back(static_cast<const char*>(a_eventXml));
-    // This makes the front end request its events. The driver then also processes
-    // m_reportedChanges.
+    // The front end then requests its events, and the driver processes m_reportedChanges.
     events->SignalNamedEvent();
 }
 
@@ -312,8 +311,8 @@ void CDevEvents::OnFlatbedButton(void* a_eventXml, void*)
     if (CDevEvents* const events = FindCallbackObject(a_eventXml, "buttonevent")) {
         const OsGuard guard(events->m_lock);
         events->m_reportedChanges.hasFlatbedButton = true;
-        // This makes the front end request its events. The driver then also queries the number of
-        // the button.
+        // The front end then requests its events, and the driver asks the scanner which button was
+        // pressed.
         events->SignalNamedEvent();
     }
 }

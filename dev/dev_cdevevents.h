@@ -47,8 +47,8 @@ public:
     // Returns the name of the named event. The front end waits for this event, then requests the
     // queued events.
     std::string GetName();
-    // Queues an event for the front end and signals the named event. a_text is the value of the
-    // event, such as the number of a button.
+    // Queues an event for the front end, and signals the named event for which the front end waits.
+    // a_text is the value of the queued event, such as the number of a button.
     void Set(EDEVEVENT a_event, std::string_view a_text = {});
     // Moves the queued events to a_reply, or as many as fit. The reply's status is "fail" if there
     // are none.
@@ -88,8 +88,8 @@ public:
     void QueueDeviceLostEvent();
     // Returns true if the device is known to be connected.
     bool IsDeviceConnected(EDBID_FIRMWARE a_device);
-    // Returns false if the feeder or the flatbed is known to be offline. A flatbed without a feeder
-    // always counts as online.
+    // Returns false if the feeder or the flatbed is known to be offline. Exception: a scanner that
+    // has only a flatbed always counts as online.
     bool IsOnline();
     // Returns the changes that device libraries have reported since the last call.
     DevReportedChanges PopChangesFromDeviceLibraries();
@@ -105,8 +105,8 @@ public:
     static void OnFlatbedButton(void* a_eventXml, void* a_unused);
 
 private:
-    // Returns the CDevEvents object that was registered for the event a_eventName. Returns null if
-    // a_eventXml is about another event, or if the object has been closed.
+    // Returns the CDevEvents object whose address is in a_eventXml. Returns null if a_eventXml
+    // isn't about the event a_eventName, or if the object has been closed.
     static CDevEvents* FindCallbackObject(void* a_eventXml, const char* a_eventName);
     static void HandleConnectionChange(void* a_eventXml, EDBID_FIRMWARE a_device);
 

@@ -163,9 +163,9 @@ bool CDevMirel::HasComponentFailed(EDBID_FIRMWARE a_device)
            (connection == nullptr || connection->HasComponentFailed());
 }
 
-// If a_stoppedThread hasn't ended, it probably hangs in a component, so all busy components are
-// ended. Otherwise, a busy component may be working for another thread, so only components that no
-// longer reply are ended.
+// If a_stoppedThread hasn't ended, it probably hangs in an imaging component, so all busy
+// components are ended. Otherwise, a busy component may be working for another thread, so only
+// components that no longer reply are ended.
 void CDevMirel::EndHangingComponents(const COsThread& a_stoppedThread)
 {
     const bool isStuck = a_stoppedThread.GetState() == OS_THREADSTATE_RUNNING;
@@ -178,7 +178,7 @@ void CDevMirel::EndHangingComponents(const COsThread& a_stoppedThread)
         }
         OS_LOG_SEVERE("mirel hangs, so we go on without...%d", part);
         m_components[part].isPresent = false;
-        // A thread may still be in the component, so the connection must not be destroyed.
+        // A thread may still be in the imaging component, so the connection must not be destroyed.
         OsLeakOnPurpose(std::make_unique<std::shared_ptr<DevMirelConnection>>(
             ReplaceConnection(part, nullptr)));
     }

@@ -27,34 +27,36 @@ public:
     explicit CDevMirel(CDatabase& a_database);
     ~CDevMirel();
 
-    // Checks which devices have a component.
+    // Checks which devices have an imaging component.
     void CheckForMirelInterfaceOpen();
-    // Decides whether the component of a_device processes the images of the next scan. IsUsedToScan
-    // returns the result. Pass true as a_isConfigOnly if the scanner is configured without a scan.
+    // Decides whether the imaging component of a_device processes the images of the next scan.
+    // IsUsedToScan returns the result. Pass true as a_isConfigOnly if the scanner is configured
+    // without a scan.
     void CheckForMirelSetupScan(EDBID_FIRMWARE a_device, bool a_isConfigOnly);
     bool HaveAdf() const { return m_components[DB_ID_FIRMWARE_ENUM_ADF].isPresent; }
     bool HaveFlatbed() const { return m_components[DB_ID_FIRMWARE_ENUM_FLATBED].isPresent; }
     bool IsUsedToScan() const { return m_isUsedToScan; }
 
-    // Starts loading the feeder's component in the background if it runs in a separate program.
-    // Optional: this makes a later call of Load faster.
+    // Starts loading the feeder's imaging component in the background if it runs in a separate
+    // program. Optional: this makes a later call of Load faster.
     void StartLoading();
     EDEVSTS Load(EDBID_FIRMWARE a_device);
-    // Ends the session and closes the interface if they are open, then unloads the component.
+    // Ends the session and closes the interface if they are open, then unloads the imaging
+    // component.
     void Unload(EDBID_FIRMWARE a_device);
-    // Ends components that hang. a_stoppedThread is a thread that should have ended. If this thread
-    // is still running, it is assumed to hang in a component.
+    // Ends imaging components that hang. a_stoppedThread is a thread that should have ended. If
+    // this thread is still running, it is assumed to hang in a component.
     //
     // The next session or scan starts an ended component again. A component in this process can't
     // be ended, and isn't used any more.
     void EndHangingComponents(const COsThread& a_stoppedThread);
 
-    // How long to wait for the reply of a component that runs in a separate program.
+    // How long to wait for the reply of an imaging component that runs in a separate program.
     static constexpr std::chrono::seconds ms_defaultTimeout{30};
     // Like ms_defaultTimeout, for tasks that can take long, such as processing an image.
     static constexpr std::chrono::seconds ms_longTimeout{600};
-    // Sends any task to a component and returns the reply. If the component doesn't reply, returns
-    // a reply with the status "fail".
+    // Sends any task to an imaging component and returns the reply. If the component doesn't reply,
+    // returns a reply with the status "fail".
     std::string MirEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task,
                          std::chrono::seconds a_timeout = ms_defaultTimeout);
     // Sends a task with a_xml as its content, and returns the reply.
@@ -67,30 +69,31 @@ public:
     void SessionEnd(EDBID_FIRMWARE a_device);
     EDEVSTS ResourceBegin(EDBID_FIRMWARE a_device);
     void ResourceEnd(EDBID_FIRMWARE a_device);
-    // Reads the versions of the components into the database.
+    // Reads the versions of the imaging components into the database.
     void GetVersion();
-    // Passes messages of the device library to the component. The messages in the component's reply
-    // are stored in the database (CDatabase::SetData).
+    // Passes messages of the device library to the imaging component. The messages in the
+    // component's reply are stored in the database (CDatabase::SetData).
     EDEVSTS MessageRelay(EDBID_FIRMWARE a_device, const std::string& a_messages);
 
-    // Call SetupBegin before the tasks that send settings to the component, and SetupEnd after
-    // them. a_isForScan is true if the settings are for the next scan.
+    // Call SetupBegin before the tasks that send settings to the imaging component, and SetupEnd
+    // after them. a_isForScan is true if the settings are for the next scan.
     EDEVSTS SetupBegin(EDBID_FIRMWARE a_device, bool a_isForScan);
     EDEVSTS SetupEnd(EDBID_FIRMWARE a_device, bool a_isCancelled);
     EDEVSTS ScanBegin(EDBID_FIRMWARE a_device, int a_maxUnreleasedImages);
-    // Passes an image from the scanner to the component. Then call GetOutput until it returns
-    // DEV_STS_ENDOFOUTPUT: the component may create any number of images from each input image.
+    // Passes an image from the scanner to the imaging component. Then call GetOutput until it
+    // returns DEV_STS_ENDOFOUTPUT: the component may create any number of images from each input
+    // image.
     EDEVSTS SetInput(EDBID_FIRMWARE a_device, const std::string& a_imageReport);
     EDEVSTS GetOutput(EDBID_FIRMWARE a_device, std::string* a_report);
-    // Releases an image, so that the component deletes the image's file a_file.
+    // Releases an image, so that the imaging component deletes the image's file a_file.
     void ImageEnd(EDBID_FIRMWARE a_device, const std::string& a_file);
-    // Notifies the component that a patch sheet switches between color and bitonal images.
+    // Notifies the imaging component that a patch sheet switches between color and bitonal images.
     // a_imageReport is the report of the patch sheet's image.
     EDEVSTS SetToggle(EDBID_FIRMWARE a_device, const std::string& a_imageReport);
-    // Passes an image of the scanner's background to the component.
+    // Passes an image of the scanner's background to the imaging component.
     EDEVSTS SetBaffle(EDBID_FIRMWARE a_device, const std::string& a_imageReport);
     // Ends the scan. If a_isForced is true, <scanend> is sent even if no scan has begun in the
-    // component.
+    // imaging component.
     void ScanEnd(EDBID_FIRMWARE a_device, bool a_isForced);
 
 private:
@@ -98,11 +101,11 @@ private:
         std::atomic<bool> isPresent = false;
         std::string library;
         OsMutex lock;
-        // The connection; null if the component isn't loaded. Shared, so that a connection that was
-        // replaced exists until the last thread has stopped using it.
+        // The connection; null if the imaging component isn't loaded. Shared, so that a connection
+        // that was replaced exists until the last thread has stopped using it.
         std::shared_ptr<DevMirelConnection> connection OS_GUARDED_BY(lock);
-        // The connection to the separate program of an unloaded component. The program was told to
-        // end, but may still be running.
+        // The connection to the separate program of an unloaded imaging component. The program was
+        // told to end, but may still be running.
         std::shared_ptr<DevMirelConnection> endingConnection;
         bool isOpen = false;
         bool hasSession = false;
@@ -116,7 +119,7 @@ private:
     // Replaces the connection and returns the previous one.
     std::shared_ptr<DevMirelConnection>
     ReplaceConnection(EDBID_FIRMWARE a_device, std::shared_ptr<DevMirelConnection> a_connection);
-    // Returns true if the device has a component, but the component isn't running.
+    // Returns true if the device has an imaging component, but the component isn't running.
     bool HasComponentFailed(EDBID_FIRMWARE a_device);
 
     EDEVSTS SendCommand(EDBID_FIRMWARE a_device, const char* a_command,

@@ -36,7 +36,7 @@ static EDEVSTS ParseMirelStatus(std::string_view a_keyword)
         OS_LOG_ERROR("unrecognized mirel status...<%.*s>", static_cast<int>(a_keyword.size()),
                      a_keyword.data());
         // Only the side effect of ParseStatus is needed: for some keywords, it records that the
-        // component may have carried out the task (DevUncertainResultDetector).
+        // imaging component may have carried out the task (DevUncertainResultDetector).
         std::ignore = CDispatch::ParseStatus(a_keyword);
         return DEV_STS_FAIL;
     }
@@ -93,8 +93,8 @@ static bool IsImageEndCommandEnabled()
     return COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_MIREL_USE_IMAGE_END, 1) != 0;
 }
 
-// Ends the component's previous session first. A component keeps its session when the driver's
-// session ends.
+// Ends the imaging component's previous session first. A component keeps its session when the
+// driver's session ends.
 EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_device)
 {
     Component& component = m_components[a_device];
@@ -141,7 +141,7 @@ EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_device)
 }
 
 // Doesn't send <scanend> and <resourceend>, because <sessionend> also ends the scan and releases
-// the component's lock.
+// the imaging component's lock.
 void CDevMirel::SessionEnd(EDBID_FIRMWARE a_device)
 {
     Component& component = m_components[a_device];
@@ -155,7 +155,7 @@ void CDevMirel::SessionEnd(EDBID_FIRMWARE a_device)
 EDEVSTS CDevMirel::ResourceBegin(EDBID_FIRMWARE a_device)
 {
     Component& component = m_components[a_device];
-    // If the component has no session, or isn't running any more, begin a new session.
+    // If the imaging component has no session, or isn't running any more, begin a new session.
     if (component.isPresent && (!component.hasSession || HasComponentFailed(a_device))) {
         if (const EDEVSTS status = SessionBegin(a_device); status != DEV_STS_SUCCESS) {
             return status;
@@ -192,7 +192,7 @@ EDEVSTS CDevMirel::MessageRelay(EDBID_FIRMWARE a_device, const std::string& a_me
 
 // ---- Versions
 
-// Queries the version of the component. It is the first value in the component's report.
+// Queries the version of the imaging component. It is the first value in the component's report.
 std::string CDevMirel::QueryVersion(EDBID_FIRMWARE a_device, const char* a_command)
 {
     COsXmlTask task(nullptr, 0);
@@ -255,9 +255,9 @@ void CDevMirel::GetVersion()
 
 EDEVSTS CDevMirel::SetupBegin(EDBID_FIRMWARE a_device, bool a_isForScan)
 {
-    // If the component has ended since the last scan, start it and lock it again. The front end can
-    // keep the scanner locked for several scans, so CDev::ResourceBegin may not have been called in
-    // between.
+    // If the imaging component has ended since the last scan, start it and lock it again. The front
+    // end can keep the scanner locked for several scans, so CDev::ResourceBegin may not have been
+    // called in between.
     if (const EDEVSTS status = ResourceBegin(a_device); status != DEV_STS_SUCCESS) {
         return status;
     }

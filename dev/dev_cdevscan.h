@@ -107,8 +107,8 @@ public:
     bool HasUnreleasedImages() { return m_unreleasedImages.Count() != 0; }
     // Returns true if the scan has discarded an image because it was blank.
     bool HasDiscardedBlankImage() const { return m_hasDiscardedBlank; }
-    // Returns how many more images GetOutput is expected to return. -1 means that the number is
-    // unknown, and 0 that it is unknown or that there are no more images.
+    // Returns how many more images GetOutput is expected to return. Returns -1 or 0 if the number
+    // is unknown. 0 can also mean that there are no more images.
     int GetUndeliveredImageCount() const { return std::max(m_remainingImages.load(), -1); }
     // Sets the callback that notifies the front end of new output. In spite of this function's
     // name, the callback isn't only called for the first image.
@@ -164,8 +164,8 @@ private:
     // The images that the imaging component has created from one of the scanner's images.
     struct MirelOutputs {
         std::string last; // file name of the latest image
-        // True if the component has returned the scanner's own file as one of the images. This file
-        // is only released when the front end releases the image.
+        // True if a queued image is in the device library's own file. This file must exist until
+        // the front end releases the image.
         bool hasScannerFile = false;
     };
     // What the scan thread has found out about the current scan.

@@ -19,16 +19,17 @@ bool CDevScan::IsOutputQueueFull()
     const auto isImage = [](const DevScanRecord& a_record) {
         return a_record.status != DEV_STS_ENDOFSHEET;
     };
-    // With an imaging component, m_options.cache images in the queue are enough. The exception is
-    // UNDECIDED: in this case, GetOutput waits for another record from the scan thread.
+    // With an imaging component, the scan thread waits when m_output contains m_options.cache
+    // images. Exception: while it is UNDECIDED whether an image ends its sheet, GetOutput needs the
+    // next record.
     const bool isFull = m_options.usesMirel &&
                         m_output.Count(isImage) >= static_cast<size_t>(m_options.cache) &&
                         CheckIfQueuedImageEndsSheet() != DevSheetEnd::UNDECIDED;
     return isFull || m_output.Count() >= s_maxQueuedRecords;
 }
 
-// Passes an image from the scanner to the component, and queues the images that the component
-// creates from it. Returns false if the scan is over.
+// Passes an image from the scanner to the imaging component, and queues the images that the
+// component creates from it. Returns false if the scan is over.
 bool CDevScan::ProcessImageWithMirel(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
                                      Progress* a_progress)
 {
@@ -72,14 +73,15 @@ bool CDevScan::ProcessImageWithMirel(EDEVSTS a_deviceStatus, const std::string& 
     return true;
 }
 
-// Gets the next image that the component has created from the scanner's image, and queues it.
-// Returns DEV_STS_ENDOFOUTPUT after the last image.
+// Gets the next image that the imaging component has created from the scanner's image, and queues
+// it. Returns DEV_STS_ENDOFOUTPUT after the last image.
 EDEVSTS CDevScan::QueueNextMirelImage(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
                                       Progress* a_progress, MirelOutputs* a_outputs)
 {
     constexpr int whileFull = 100;
     while (m_thread.GetCommand() == OS_THREADCMD_RUN && m_output.Count() >= s_maxQueuedRecords) {
-        // The component may create many images from one sheet, so wait until the queue has space.
+        // The imaging component may create many images from one sheet, so wait until the queue has
+        // space.
         std::ignore = m_thread.WaitForEvent(whileFull);
     }
     if (m_thread.GetCommand() != OS_THREADCMD_RUN) {
@@ -92,8 +94,8 @@ EDEVSTS CDevScan::QueueNextMirelImage(EDEVSTS a_deviceStatus, const std::string&
         return status;
     }
     const std::string file = OsXmlReadElement(image, "imagefilename");
-    // If the component returned the same image again and again, the loop in ProcessImageWithMirel
-    // would never end.
+    // If the imaging component returned the same image again and again, the loop in
+    // ProcessImageWithMirel would never end.
     if (file.empty() || file == a_outputs->last) {
         OS_LOG_ERROR("ScanThread: MirelGetOutput failed...<%s>", image.c_str());
         return DEV_STS_FAIL;

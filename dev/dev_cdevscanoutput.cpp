@@ -312,8 +312,9 @@ int CDevScan::IsFeederLoaded(bool a_isPreview)
         COsCfg::GetLong(OS_CFGTAG_FORCE_FEEDER_LOADED, 1)) {
         return std::max<int>(QueryFeederLoaded(), DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
-    // The feeder isn't queried, but reported as loaded. The exception is TWAIN's state 5 (the data
-    // source is enabled), if no scan is running and the next scan isn't a preview.
+    // Here, the feeder isn't queried. Report it as empty in TWAIN's state 5 (the data source is
+    // enabled) if no scan is running and the next scan isn't a preview. Otherwise, report it as
+    // loaded.
     constexpr int isReady = 5;
     return g_poslog->GetDsState() == isReady && !m_isScanning && !a_isPreview
                ? DB_ID_FEEDERLOADED_ENUM_FALSE

@@ -25,15 +25,15 @@ struct DevScanRecord {
 
 // The result of CImgQueue::CheckIfNextImageEndsSheet.
 enum class DevSheetEnd {
-    // The image needn't be marked, for example because more images of the sheet follow.
+    // The image needn't be marked as the last one of its sheet, for example because more images of
+    // the sheet follow.
     NOTHINGTOMARK,
     ENDS,      // the image must be marked as the last one of its sheet
     UNDECIDED, // this depends on later records, which aren't in the queue yet
     EMPTY      // the queue is empty
 };
 
-// A queue of images and messages between the threads of a scan. Any thread may push and pop. Push
-// and Pop reuse the memory of the strings.
+// A queue of images and messages between the threads of a scan. Any thread may push and pop.
 class CImgQueue {
 public:
     // If a_isLimited is false, the queue grows beyond a_capacity when it is full.

@@ -239,7 +239,7 @@ void DevDiagnostics::Move(const CyclingPart& a_part, CycleState* a_state)
     }
     a_state->last = a_state->last == 1 ? a_part.end : 1;
     a_state->next = now + a_part.period;
-    // Failures are logged, and the next movement may succeed.
+    // Ignore errors, because the test is soon repeated.
     std::ignore =
         m_parts.device.DiagnosticRun(m_parts.database.GetFirmware(), a_part.id, a_state->last);
 }

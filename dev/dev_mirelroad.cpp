@@ -18,7 +18,7 @@ static std::string CreateMirelLogFolder()
         folder.resize(folder.size() - last.size());
     }
     folder += "/mirel";
-    // Failures are logged. The component also works without a log.
+    // Ignore errors, because the imaging component also works without this log folder.
     std::ignore = COsFile::Create(folder.c_str());
     return folder;
 }
@@ -181,7 +181,6 @@ bool DevMirelProcess::TryKillComponent()
     return true;
 }
 
-// If there is no complete reply, m_isSynchronized stays false.
 bool DevMirelProcess::SendTask(const char* a_task, std::chrono::seconds a_timeout,
                                std::string* a_reply)
 {

@@ -31,34 +31,34 @@ class DevMirelConnection {
 public:
     virtual ~DevMirelConnection() = default;
 
-    // Sends a task and waits for the reply. Returns false if the component doesn't reply.
+    // Sends a task and waits for the reply. Returns false if the imaging component doesn't reply.
     // a_timeout only limits the wait for a component in a separate program.
     virtual bool SendTask(const char* a_task, std::chrono::seconds a_timeout, std::string* a_reply)
         OS_REQUIRES(lock) = 0;
     // Callers of SendTask must hold this lock. It is a member of this class because a thread that
-    // hangs in a component can outlive CDevMirel.
+    // hangs in an imaging component can outlive CDevMirel.
     OsMutex lock;
 
-    // Returns false while the component processes a task. If the component runs in a separate
-    // program, also returns false after the program has ended or hasn't replied in time. Any thread
-    // may call this.
+    // Returns false while the imaging component processes a task. If the component runs in a
+    // separate program, also returns false after the program has ended or hasn't replied in time.
+    // Any thread may call this.
     virtual bool IsReadyForTask() = 0;
-    // Returns true if the component will never be ready again.
+    // Returns true if the imaging component will never be ready again.
     bool HasComponentFailed();
-    // Ends a component that hangs. Returns false if that is impossible because the component runs
-    // in this process. Such a component must not be called or unloaded any more.
+    // Ends an imaging component that hangs. Returns false if that is impossible because the
+    // component runs in this process. Such a component must not be called or unloaded any more.
     virtual bool TryKillComponent() = 0;
-    // Notifies the component that no more tasks follow. Returns true if the component needs time to
-    // end. The destructor then waits for the component.
+    // Notifies the imaging component that no more tasks follow. Returns true if the component needs
+    // time to end. The destructor then waits for the component.
     virtual bool BeginClose() { return false; }
 };
 
 // An imaging component that is loaded into this process.
 class DevMirelLibrary : public DevMirelConnection {
 public:
-    // Loads the component. On failure, writes the reason to the log and returns null.
+    // Loads the imaging component. On failure, writes the reason to the log and returns null.
     static OsPtr<DevMirelConnection> Open(const std::string& a_libraryPath);
-    // Returns true if any component has hung in this process.
+    // Returns true if any imaging component has hung in this process.
     static bool HasComponentHung() { return ms_hasComponentHung; }
 
     bool SendTask(const char* a_task, std::chrono::seconds a_timeout,
@@ -82,11 +82,11 @@ class DevMirelProcess : public DevMirelConnection {
 public:
     ~DevMirelProcess() override;
 
-    // Starts the program, which loads the component in the background. Returns null if memory is
-    // insufficient. If the program doesn't start, Open tries again.
+    // Starts the program, which loads the imaging component in the background. Returns null if
+    // memory is insufficient. If the program doesn't start, Open tries again.
     static OsPtr<DevMirelProcess> StartProgram(const std::string& a_programPath,
                                                const std::string& a_libraryPath);
-    // Waits until the program has loaded the component. a_startedProgram is the result of
+    // Waits until the program has loaded the imaging component. a_startedProgram is the result of
     // StartProgram, or null to start the program now. Returns null on failure.
     static OsPtr<DevMirelConnection> Open(const std::string& a_programPath,
                                           const std::string& a_libraryPath,

@@ -91,7 +91,7 @@ enum EDEVBUTTONS : int {
     DEV_BUTTONS_YESNOCANCEL = 5,
 };
 
-// The message to the user.
+// The messages that can be shown to the user. The DEV_MSG_CLEAR... values remove messages.
 enum EDEVMSG : int {
     DEV_MSG_UNDEFINED = 0,
     DEV_MSG_CANCELING = 1,

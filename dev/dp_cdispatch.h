@@ -34,9 +34,9 @@ public:
     {
     }
 
-    // Stores the reports in the reply and returns its status. If the reply has reports but no
-    // status, the result is DEV_STS_SUCCESS. Returns DEV_STS_FAIL if the reply can't be read or
-    // stored.
+    // Stores the data from a reply in the database, and returns the status of the reply. If the
+    // reply has reports but no status, the result is DEV_STS_SUCCESS. Returns DEV_STS_FAIL if the
+    // reply can't be read or stored.
     EDEVSTS Process(const std::string& a_reply);
 
     // Returns the status for a keyword in a reply, such as "paperjam", or DEV_STS_FAIL if the
@@ -70,8 +70,9 @@ extern const std::span<const DpElementHandler> g_dpConfig;      // dp_creportcon
 extern const std::span<const DpElementHandler> g_dpVersion;     // dp_creportversion.cpp
 extern const std::span<const DpElementHandler> g_dpVersionUser; // dp_creportversion.cpp
 
-// These functions store a log in CDispatch::log, and the results of diagnostic tests in the
-// database. Defined in dp_cdispatchlog.cpp.
+// If CDispatch::log isn't null, these functions store the log from a_reportXml there.
+// DpStoreDiagnosticsInDatabase also stores the results of diagnostic tests in the database. Defined
+// in dp_cdispatchlog.cpp.
 bool DpStoreLogIfRequested(CDispatch& a_reply, const std::string& a_reportXml);
 bool DpStoreDebugLogIfRequested(CDispatch& a_reply, const std::string& a_reportXml);
 bool DpStoreDiagnosticsInDatabase(CDispatch& a_reply, const std::string& a_reportXml);

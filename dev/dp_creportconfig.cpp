@@ -10,8 +10,8 @@
 
 namespace {
 
-// Stores a number as if a user had changed it: the value is checked, and other settings are adapted
-// to it.
+// Stores a number in a setting as if a user had entered it: the number is checked, and other
+// settings are adapted to it.
 bool StoreSettingNumber(CDispatch&, const DpElementHandler& a_row, const char* a_content)
 {
     if (const DbSetting setting = DbGetSetting(a_row.id)) {

@@ -56,7 +56,8 @@ public:
 
 private:
     struct Box {
-        // The edges in pixels. `right` and `bottom` are exclusive. Rows are counted from m_begin.
+        // The edges in pixels. `right` and `bottom` are exclusive. Row 0 is the first row of this
+        // canvas, not of the complete image.
         int left, top, right, bottom;
     };
     Box ConvertToPixels(double a_left, double a_top, double a_right, double a_bottom) const;

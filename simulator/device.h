@@ -1,5 +1,5 @@
-// Device: the state of the simulated scanner. The library has one object of this class, which may
-// only be used with the library's lock.
+// Device: the state of the simulated scanner. The simulated device library has one object of this
+// class. Library::m_lock protects this object.
 
 #pragma once
 
@@ -65,11 +65,12 @@ struct Device : ComponentState {
     // The names of callbacks that are called once more after the interface was closed.
     std::vector<std::string> callbacksAfterClose;
 
-    // Returns true if this is the library of a flatbed. The flatbed uses a copy of this library in
-    // another folder.
+    // Returns true if this is the simulated device library of a flatbed. The flatbed uses a copy of
+    // this library in another folder.
     bool IsFlatbed() const { return model.ends_with("flatbed"); }
-    // Queues a call of the driver's callback a_name, unless the driver hasn't registered it or the
-    // script suppresses the call. a_contentXml is added to the callback's XML text.
+    // Queues a call of the driver's callback a_name. Does nothing if the driver hasn't registered
+    // this callback, or if the simulator's script suppresses the call. a_contentXml is added to the
+    // callback's XML text.
     void QueueCallbackToDriver(std::string_view a_name, std::string_view a_contentXml);
 
     bool ExecuteScriptLineIfKnown(std::string_view a_keyword,

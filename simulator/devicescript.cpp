@@ -38,7 +38,7 @@ static bool SetBarcode(Sheet* a_sheet, Arguments a_arguments)
     return !a_arguments.empty();
 }
 
-// Elements that a script can add to the reports of images.
+// Elements that the simulator's script can add to the reports of images.
 static constexpr std::string_view s_reported[] = {
     "printerindex",     "stampcount",     "imagetype",       "useraction",
     "imagechunknumber", "imagechunklast", "autocoloramount", "autocolorthreshold"};

@@ -16,14 +16,15 @@ SIMULATOR_EXPORT const char* ScannerEntry(const char* a_task)
     return GetSimulator().ProcessTask(a_task);
 }
 
-// Like ScannerEntry. The scanner service only uses libraries that export this function.
+// Executes a task, as ScannerEntry does. The scanner service only uses device libraries that export
+// this function.
 SIMULATOR_EXPORT const char* DeviceEvent(const char* a_task)
 {
     return GetSimulator().ProcessTask(a_task);
 }
 
-// Executes lines of a script. Returns an error message for the first line that fails, or an empty
-// string. May be called at any time.
+// Executes script lines for the simulator. Returns an error message for the first line that fails,
+// or an empty string. May be called at any time.
 SIMULATOR_EXPORT const char* SimulatorControl(const char* a_lines)
 {
     return GetSimulator().ExecuteScript(a_lines);

@@ -18,11 +18,11 @@ public:
     Library(const Library&) = delete;
     Library& operator=(const Library&) = delete;
 
-    // Executes a task. Returns the reply, which is valid until the next task, or null if the script
-    // suppresses the reply.
+    // Executes a task. Returns the reply, which is valid until the next task, or null if the
+    // simulator's script suppresses the reply.
     const char* ProcessTask(const char* a_task);
-    // Executes lines of a script. Returns an error message, or "" if all lines were successful. The
-    // text is valid until the next call.
+    // Executes script lines for the simulator. Returns an error message, or "" if all lines were
+    // successful. The text is valid until the next call.
     const char* ExecuteScript(const char* a_lines);
 
 protected:

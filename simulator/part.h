@@ -15,7 +15,7 @@ struct Reply {
     std::string reports; // the report elements as XML
 };
 
-// A line of the script that is executed when the driver sends a certain command.
+// A line of the simulator's script that is executed when the driver sends a certain command.
 struct ScriptRule {
     std::string task; // the name of the command
     int count = 0;    // execute the line only for the count-th command of this name; 0: for each
@@ -23,7 +23,7 @@ struct ScriptRule {
     int commandCount = 0; // the number of commands of this name so far
 };
 
-// What the script changes about the current command.
+// What the simulator's script changes about the current command.
 struct ScriptEffects {
     std::string status; // if not empty: returned without executing the command
     std::string reply;  // if not empty: the complete reply
@@ -68,8 +68,8 @@ struct ComponentState {
     // line, and a_arguments contains its arguments. Returns false if the line is unknown or fails.
     virtual bool ExecuteScriptLineIfKnown(std::string_view a_keyword,
                                           std::string_view a_arguments) = 0;
-    // Returns false if the script ignores a command with this name at the moment. An ignored
-    // command triggers no script lines, and isn't counted in ScriptRule::commandCount.
+    // Returns false if the simulator's script ignores a command with this name at the moment. An
+    // ignored command triggers no script lines, and isn't counted in ScriptRule::commandCount.
     virtual bool CanTriggerScriptLines(std::string_view) const { return true; }
     // Returns additional text for the log line of a command.
     virtual std::string DescribeState() const { return {}; }

@@ -17,18 +17,19 @@ struct Sheet {
     int width = Page().width;
     int height = Page().height;
     std::set<std::string, std::less<>> blankSides;
-    // The answer that the scanner proposes to its question about the sheet, such as "keep". Empty
-    // if there is no question.
+    // If the scanner asks what to do with the sheet: the answer that it proposes to the user, such
+    // as "keep". Otherwise empty.
     std::string userAction;
     bool isJammed = false;
     bool isUnlearnable = false; // no color can be taught from this sheet
     std::string barcodeType;
     std::string barcode;
-    // Additional elements in the reports of the sheet's images.
+    // Elements that the reports of the sheet's images contain in addition to the usual ones. The
+    // key is the name of the element.
     std::map<std::string, std::string, std::less<>> elements;
 
-    // Returns the content of an additional element, or an empty string if the sheet doesn't have
-    // it.
+    // Returns the content of the element a_element in `elements`, or an empty string if there is
+    // none.
     std::string GetElement(std::string_view a_element) const
     {
         const auto element = elements.find(a_element);
@@ -55,7 +56,7 @@ struct ScanSettings {
 };
 
 // Describes an image to create. Contains all data that is needed, so that the image can be created
-// without the library's lock.
+// without holding Library::m_lock.
 struct ImageRequest {
     int scan = 0;   // identifies the scan
     int number = 0; // the number of the sheet

@@ -12,7 +12,8 @@
 // Executes lines until one of them fails. Returns an error message, or an empty string if all lines
 // were successful.
 std::string ExecuteScriptLines(ComponentState* a_state, std::string_view a_lines);
-// Executes the lines that the script has defined for the command with the name a_command.
+// Executes the lines that the simulator's script has defined for the command with the name
+// a_command.
 ScriptEffects ExecuteScriptLinesForCommand(ComponentState* a_state, std::string_view a_command);
 
 // Functions for the implementations of script lines.

@@ -16,7 +16,7 @@ public:
         : m_model(std::move(a_model)), m_folder(std::move(a_folder))
     {
     }
-    // Creates an image. This takes some time, so call it without the library's lock.
+    // Creates an image. This takes some time, so don't hold Library::m_lock during the call.
     Output CreateImage(const ImageRequest& a_request);
 
 private:

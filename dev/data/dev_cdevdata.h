@@ -40,8 +40,8 @@ public:
     // valid until the next call. a_driverSession is the device session of the open driver, or null
     // if no driver is open.
     //
-    // Returns true if the task has closed the interface, usually with <interfaceclose>. The next
-    // task must then be <interfaceopen>.
+    // Returns true if the next task must be <interfaceopen>, usually because this task was
+    // <interfaceclose>.
     bool DataEntry(const char* a_task, const char** a_reply, CDev* a_driverSession = nullptr);
 
     // Call CreateOnlineFile when a device has been opened, and DestroyOnlineFile when it is closed.

@@ -48,8 +48,8 @@ void CDevData::UpdateDeviceXml(EDBID_FIRMWARE a_device, CDatabase& a_database,
     }
 }
 
-// Queries the meters of a device for a log. Returns nothing if the query fails, or if the feeder's
-// stored meters are still up to date.
+// Reads the meters of a device for a log. Returns nothing if this fails. Also returns nothing for
+// the feeder if its meters in `device.xml` are still up to date.
 static DevFacts QueryMetersForLog(EDBID_FIRMWARE a_device, CDatabase& a_database, CDev& a_session)
 {
     DevFacts meters;

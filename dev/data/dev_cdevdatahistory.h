@@ -32,7 +32,7 @@ enum DevHistoryItem : char {
     DEV_HISTORY_FORMAT = 'a',
     DEV_HISTORY_DRIVER = 'b',
     DEV_HISTORY_LOOKUP = 'c', // names and keywords of all settings
-    // How the values of each setting are written (DevSettingAttributes).
+    // The format of each setting's values in the history (DevSettingAttributes).
     DEV_HISTORY_ATTRIBUTES = 'd',
     DEV_HISTORY_STATUSES = 'e', // the names of all statuses
 
@@ -40,10 +40,11 @@ enum DevHistoryItem : char {
     // bytes are the same in both times.
     DEV_HISTORY_TIMES = 'A',
     DEV_HISTORY_APPLICATION = 'G',
-    DEV_HISTORY_KNOWNAPPLICATION = 'H', // 'H' to 'M': one letter for each name in '3'
-    DEV_HISTORY_IMAGES = 'N',           // 'N' to 'P': number of images in 1, 2 or 4 bytes
-    DEV_HISTORY_SHEETS = 'Q',           // 'Q' to 'S': number of sheets in 1, 2 or 4 bytes
-    DEV_HISTORY_MULTIFEEDS = 'T',       // 'T' to 'V': number of multifeeds in 1, 2 or 4 bytes
+    // 'H' to 'M': the application is the first to sixth name in DEV_HISTORY_APPLICATIONS.
+    DEV_HISTORY_KNOWNAPPLICATION = 'H',
+    DEV_HISTORY_IMAGES = 'N',     // 'N' to 'P': number of images in 1, 2 or 4 bytes
+    DEV_HISTORY_SHEETS = 'Q',     // 'Q' to 'S': number of sheets in 1, 2 or 4 bytes
+    DEV_HISTORY_MULTIFEEDS = 'T', // 'T' to 'V': number of multifeeds in 1, 2 or 4 bytes
     DEV_HISTORY_USER = 'y',
     DEV_HISTORY_STATUS = 'W',
     DEV_HISTORY_SETTINGS = 'X',     // 'X' to 'Z': length in 1, 2 or 4 bytes, and the settings

@@ -19,7 +19,8 @@ namespace {
 // them.
 class Start {
 public:
-    // Maximum size in bytes. This includes items that other versions of the driver may have added.
+    // Maximum size of the start of a history file in bytes. This includes items that other versions
+    // of the driver may have added.
     static constexpr size_t ms_maxBytes = 4096;
 
     static Start CreateHeader(const std::string& a_serialNumber, const std::string& a_model,
@@ -251,8 +252,8 @@ DevHistoryTime PackTime(const OsTimeRecord& a_time)
             byte(a_time.hour),         byte(a_time.minute), byte(a_time.second)};
 }
 
-// Returns the item DEV_HISTORY_TIMES: the start time, and the end time from the first byte that
-// differs. If both times are equal, the last byte is written.
+// Returns the item DEV_HISTORY_TIMES: the start time of a scan, and the last bytes of its end time.
+// The bytes before them are the same in both times.
 std::string CreateTimesItem(const OsTimeRecord& a_start, const OsTimeRecord& a_end)
 {
     const DevHistoryTime start = PackTime(a_start);
@@ -368,7 +369,8 @@ void HistoryFile::DeleteCompanionFile(const char* a_extension) const
 void HistoryFile::SetAttributes(const std::string& a_text) const
 {
     const std::string path = m_path + ".attributes";
-    // If this fails, the next record contains the attributes again.
+    // Ignore errors: without this file, the next record contains the attributes of the settings
+    // again.
     std::ignore = COsFile::ReplaceFile(path.c_str(), a_text.data(), a_text.size());
 }
 
@@ -499,7 +501,8 @@ EOSSTS DevAddHistoryRecord(const DevDataFolderLock& a_folder, const DevScannerNa
         return OS_STS_FAILED;
     }
 
-    // The bytes to append: the tables if they have changed, and the record.
+    // The bytes to append to the history: new tables if necessary (CreateHistoryTables), then the
+    // record of the scan.
     std::string bytes;
     const std::string attributes = CreateAttributesXml(a_settings.attributes);
     const bool hasTables = !file.IsNew() && start->GetLastDriverVersion() == driver;
@@ -511,8 +514,8 @@ EOSSTS DevAddHistoryRecord(const DevDataFolderLock& a_folder, const DevScannerNa
         AppendTextItem(&bytes, DEV_HISTORY_ATTRIBUTES, attributes);
     }
     if (!isSameWay) {
-        // Delete the old attributes first. If the process is killed before the new ones are stored
-        // below, the next record must not rely on the old ones.
+        // Delete the stored attributes before they are out of date, because the process may be
+        // killed before SetAttributes stores the new ones.
         file.DeleteAttributes();
     }
     bytes += CreateScanRecord(&*start, a_result);

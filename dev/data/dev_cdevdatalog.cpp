@@ -33,8 +33,8 @@ enum : unsigned {
     s_allLayouts = s_userLayouts | s_programLayouts,
 };
 
-// How a fact is written in the layout GLI_TYPE_COLUMNS. Most of these values make no difference in
-// the other layouts.
+// How a fact about the scanner is written in a log with the layout GLI_TYPE_COLUMNS. The other
+// layouts ignore most of these formats.
 enum class FactFormat {
     SECTION,  // not a fact, but a blank line between groups of facts
     VALUE,    // the value without a label
@@ -48,7 +48,7 @@ enum class FactFormat {
     BLOCK, // several XML elements; only in the layouts for programs
 };
 
-// A fact, and the layouts that contain it.
+// A fact about the scanner, and the log layouts that contain it.
 struct FactRow {
     unsigned layouts;
     FactFormat valueFormat;
@@ -57,8 +57,8 @@ struct FactRow {
     // If `fallback` is null, `label` contains the text itself instead of a name.
     const char* label = "";
     const char* fallback = nullptr;
-    // `rear` is the element with the value for the rear side. If there is such a value, the label
-    // `bothLabel` replaces `label`, and its sentence contains the values for both sides.
+    // `rear` is the element with the value for the rear side. If there is such a value, `label` is
+    // replaced with `bothLabel`, which has placeholders for both sides.
     const char* rear = "";
     const char* bothLabel = "";
     const char* bothFallback = nullptr;

@@ -37,6 +37,6 @@ std::string DevFormatScannerFacts(EGLI_TYPE a_layout, const DevScannerFacts& a_f
 // (GLI_TYPE_DEVICEXML).
 DevFacts DevParseDeviceXmlFile(const std::string& a_fileContent);
 
-// Shifts an XML text to the left until its first line isn't indented, and deletes empty lines.
-// Facts that consist of several XML elements are stored in DevFacts in this form.
+// Shifts an XML text to the left until its first line isn't indented, and deletes empty lines. In
+// DevFacts, values that consist of several XML elements are stored in this form.
 std::string DevRemoveIndentation(const std::string& a_block);

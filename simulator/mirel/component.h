@@ -1,5 +1,5 @@
-// Component: the state of the simulated imaging component. The library has one object of this
-// class, which may only be used with the library's lock.
+// Component: the state of the simulated imaging component, which has one object of this class.
+// Library::m_lock protects the object.
 
 #pragma once
 

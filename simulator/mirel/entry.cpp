@@ -65,8 +65,8 @@ static Reply ScanEnd(Component* a_component, std::string_view)
     return {};
 }
 
-// Executes lines of a script. Unlike SimulatorControl, this command also reaches a component that
-// runs in a separate process.
+// Executes a command that contains script lines for the simulator. Unlike the function
+// SimulatorControl, a command also reaches an imaging component in a separate process.
 static Reply ExecuteControlCommand(Component* a_component, std::string_view a_content)
 {
     const std::string fault = ExecuteScriptLines(a_component, a_content);
@@ -161,8 +161,8 @@ static Mirel& GetMirel()
 
 SIMULATOR_EXPORT const char* MirEntry(const char* a_task) { return GetMirel().ProcessTask(a_task); }
 
-// Executes lines of a script. Returns an error message for the first line that fails, or an empty
-// string. May be called at any time.
+// Executes script lines for the simulator. Returns an error message for the first line that fails,
+// or an empty string. May be called at any time.
 SIMULATOR_EXPORT const char* SimulatorControl(const char* a_lines)
 {
     return GetMirel().ExecuteScript(a_lines);
