@@ -166,7 +166,7 @@ private:
         std::string last; // file name of the latest image
         // True if a queued image is in the device library's own file. This file must exist until
         // the front end releases the image.
-        bool hasScannerFile = false;
+        bool hasDeviceLibraryFile = false;
     };
     // What the scan thread has found out about the current scan.
     struct Progress {

@@ -66,7 +66,7 @@ bool CDevScan::ProcessImageWithMirel(EDEVSTS a_deviceStatus, const std::string& 
         NotifyFrontEndOfOutput();
         return false;
     }
-    if (!outputs.hasScannerFile) {
+    if (!outputs.hasDeviceLibraryFile) {
         // If this fails, the image is released when the scan ends.
         std::ignore = m_parts.device.ImageEnd(part, element("imagefilename"));
     }
@@ -105,7 +105,8 @@ EDEVSTS CDevScan::QueueNextMirelImage(EDEVSTS a_deviceStatus, const std::string&
         return OsXmlReadElement(a_deviceReport, a_name);
     };
     if (a_deviceReport.find("<useraction>") != a_deviceReport.npos || !IsImageBlank(image)) {
-        a_outputs->hasScannerFile = a_outputs->hasScannerFile || file == element("imagefilename");
+        a_outputs->hasDeviceLibraryFile =
+            a_outputs->hasDeviceLibraryFile || file == element("imagefilename");
         QueueImage(a_deviceStatus, image, a_deviceReport, a_progress);
         return status;
     }

@@ -62,21 +62,21 @@ void DbMarkValueListsAsMatchingProfile()
     });
 }
 
-bool DbSetSortingRules(int a_barcodeOrAll, const std::string& a_currentRulesXml,
+bool DbSetSortingRules(int a_features, const std::string& a_currentRulesXml,
                        const std::string& a_profileRulesXml)
 {
     const OsGuard guard(g_dbLock);
     CDbSorter& sorter = *DbGetDatabase().GetDbSorter();
     EOSSTS status = OS_STS_SUCCESS;
     if (a_currentRulesXml.empty()) {
-        sorter.Clear(a_barcodeOrAll);
+        sorter.Clear(a_features);
     } else {
-        status = sorter.Set(a_barcodeOrAll, DB_SORTER_DATATYPE_CURRENT, a_currentRulesXml.c_str());
+        status = sorter.Set(a_features, DB_SORTER_DATATYPE_CURRENT, a_currentRulesXml.c_str());
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Error setting Sorter data from Profile...%d", status);
     }
     // Remember the profile's rules even if the scanner doesn't support them.
-    std::ignore = sorter.Set(a_barcodeOrAll, DB_SORTER_DATATYPE_PROFILE, a_profileRulesXml.c_str());
+    std::ignore = sorter.Set(a_features, DB_SORTER_DATATYPE_PROFILE, a_profileRulesXml.c_str());
     return status == OS_STS_SUCCESS;
 }

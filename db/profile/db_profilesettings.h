@@ -56,9 +56,9 @@ void DbMarkSettingsAsMatchingProfile();
 void DbMarkValueListsAsMatchingProfile();
 
 // Sets the current sorting rules to a_currentRulesXml, or to the defaults if a_currentRulesXml is
-// empty. Sets the profile's sorting rules to a_profileRulesXml. a_barcodeOrAll is g_dbSorterBarcode
-// or g_dbSorterAll.
+// empty. Sets the profile's sorting rules to a_profileRulesXml. a_features is
+// g_dbSorterBarcode or g_dbSorterAll.
 //
 // Returns false if some of the current rules were refused (see CDbSorter::Set).
-bool DbSetSortingRules(int a_barcodeOrAll, const std::string& a_currentRulesXml,
+bool DbSetSortingRules(int a_features, const std::string& a_currentRulesXml,
                        const std::string& a_profileRulesXml);

@@ -33,9 +33,9 @@ static bool IsValidFeature(EDB_SORTER_FEATURE a_feature)
     return isFeature;
 }
 
-static bool IsInScope(int a_barcodeOrAll, EDB_SORTER_FEATURE a_feature)
+static bool IsInScope(int a_features, EDB_SORTER_FEATURE a_feature)
 {
-    return a_barcodeOrAll != g_dbSorterBarcode || a_feature == DB_SORTER_FEATURE_BARCODE;
+    return a_features != g_dbSorterBarcode || a_feature == DB_SORTER_FEATURE_BARCODE;
 }
 
 CDbSorter::CDbSorter(CDatabase& a_database)
@@ -59,7 +59,7 @@ const char* CDbSorter::GetFeatureName(EDB_SORTER_FEATURE a_feature)
     return IsValidFeature(a_feature) ? GetFeatureRow(a_feature).name : nullptr;
 }
 
-EOSSTS CDbSorter::Set(int a_barcodeOrAll, EDB_SORTER_DATATYPE a_type, const char* a_xml)
+EOSSTS CDbSorter::Set(int a_features, EDB_SORTER_DATATYPE a_type, const char* a_xml)
 {
     const OsGuard guard(g_dbLock);
     const std::string_view text = OsStrOrDefault(a_xml);
@@ -67,7 +67,7 @@ EOSSTS CDbSorter::Set(int a_barcodeOrAll, EDB_SORTER_DATATYPE a_type, const char
     case DB_SORTER_DATATYPE_INQUIRY:
         for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
             const std::string begin = "<" + std::string(GetFeatureRow(feature).inquiry) + ">";
-            if (IsInScope(a_barcodeOrAll, feature) && Find(feature) == nullptr &&
+            if (IsInScope(a_features, feature) && Find(feature) == nullptr &&
                 text.find(begin) != text.npos) {
                 m_features[feature - 1] = std::make_unique<DbSortFeature>(
                     DbSortFeature{DbSortRule(GetRuleKind(feature), *m_supportedValues)});
@@ -75,9 +75,9 @@ EOSSTS CDbSorter::Set(int a_barcodeOrAll, EDB_SORTER_DATATYPE a_type, const char
         }
         return OS_STS_SUCCESS;
     case DB_SORTER_DATATYPE_CURRENT:
-        return SetCurrent(a_barcodeOrAll, text);
+        return SetCurrent(a_features, text);
     case DB_SORTER_DATATYPE_PROFILE:
-        return SetProfileRules(a_barcodeOrAll, text);
+        return SetProfileRules(a_features, text);
     default:
         OS_LOG_ERROR("Can't set 'Default' value...%d", a_type);
         return OS_STS_FAILED;
@@ -89,14 +89,14 @@ static EOSSTS Load(std::string_view a_xml, OsXmlDocument* a_document)
     return a_xml.empty() ? OS_STS_SUCCESS : a_document->Load(a_xml.data(), a_xml.size());
 }
 
-EOSSTS CDbSorter::SetCurrent(int a_barcodeOrAll, std::string_view a_xml)
+EOSSTS CDbSorter::SetCurrent(int a_features, std::string_view a_xml)
 {
     OsXmlDocument document;
     EOSSTS status = Load(a_xml, &document);
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
         DbSortFeature* const kept = Find(feature);
         const OsXmlAtom* const block = DbSortReader::Find(document, GetRuleKind(feature).element);
-        if (kept == nullptr || block == nullptr || !IsInScope(a_barcodeOrAll, feature)) {
+        if (kept == nullptr || block == nullptr || !IsInScope(a_features, feature)) {
             continue;
         }
         DbSortRule rules(GetRuleKind(feature), *m_supportedValues);
@@ -114,13 +114,13 @@ EOSSTS CDbSorter::SetCurrent(int a_barcodeOrAll, std::string_view a_xml)
 
 // Stores the text without checking it. If the scanner doesn't support some of the rules, the
 // current rules differ from this text, and IsProfileModified returns true.
-EOSSTS CDbSorter::SetProfileRules(int a_barcodeOrAll, std::string_view a_xml)
+EOSSTS CDbSorter::SetProfileRules(int a_features, std::string_view a_xml)
 {
     OsXmlDocument document;
     const EOSSTS status = Load(a_xml, &document);
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
         DbSortFeature* const kept = Find(feature);
-        if (kept == nullptr || !IsInScope(a_barcodeOrAll, feature)) {
+        if (kept == nullptr || !IsInScope(a_features, feature)) {
             continue;
         }
         const std::string_view name = GetRuleKind(feature).element;
@@ -146,12 +146,12 @@ EOSSTS CDbSorter::LoadSorterDbConfig()
     return status;
 }
 
-void CDbSorter::Clear(int a_barcodeOrAll)
+void CDbSorter::Clear(int a_features)
 {
     const OsGuard guard(g_dbLock);
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
         DbSortFeature* const kept = Find(feature);
-        if (kept != nullptr && IsInScope(a_barcodeOrAll, feature)) {
+        if (kept != nullptr && IsInScope(a_features, feature)) {
             *kept = {DbSortRule(GetRuleKind(feature), *m_supportedValues)};
             DbSortUpdateAccessAndLimits(kept->rules, *m_supportedValues);
         }
@@ -208,12 +208,12 @@ std::string CDbSorter::ReconstructXML(EDB_SORTER_FEATURE a_feature, bool a_forUs
                               : DbSortCreateXmlForScanner(feature->rules);
 }
 
-std::string CDbSorter::GetAll(bool a_forUser, int a_barcodeOrAll) const
+std::string CDbSorter::GetAll(bool a_forUser, int a_features) const
 {
     const OsGuard guard(g_dbLock);
     std::string rules;
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
-        rules += IsInScope(a_barcodeOrAll, feature) ? ReconstructXML(feature, a_forUser) : "";
+        rules += IsInScope(a_features, feature) ? ReconstructXML(feature, a_forUser) : "";
     }
     return rules;
 }

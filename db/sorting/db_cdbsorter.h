@@ -38,8 +38,8 @@ enum EDB_SORTER_DATATYPE : int {
     DB_SORTER_DATATYPE_PROFILE = 4, // the rules in the current profile; empty if it has none
 };
 
-// Values for parameters named a_barcodeOrAll: only the sorting rules for barcodes, or all sorting
-// rules.
+// Values for parameters named a_features: only the sorting rules for barcodes, or all
+// sorting rules.
 inline constexpr int g_dbSorterBarcode = 0x10000000;
 inline constexpr int g_dbSorterAll = 0x30000000;
 
@@ -64,20 +64,20 @@ public:
     ~CDbSorter();
 
     // Sets the scanner's inquiry, the current rules or the rules of the profile, depending on
-    // a_type. The inquiry determines which features the scanner supports. If a_barcodeOrAll is
-    // g_dbSorterBarcode, only reads the part of a_xml for barcodes.
+    // a_type. The inquiry determines which features the scanner supports. If a_features
+    // is g_dbSorterBarcode, only reads the part of a_xml for barcodes.
     //
     // Only the values in current rules are checked. If a rule of a feature contains an invalid
     // value, the feature keeps its old rules, and the function returns OS_STS_FAILED. Numbers
     // outside the scanner's limits aren't errors: they are set to the nearest limit.
-    EOSSTS Set(int a_barcodeOrAll, EDB_SORTER_DATATYPE a_type, const char* a_xml);
+    EOSSTS Set(int a_features, EDB_SORTER_DATATYPE a_type, const char* a_xml);
     // Loads the values and limits that the scanner supports in sorting rules. First pass the
     // scanner's inquiry to CDbSorter::Set and to the model's configuration (CDbConfig).
     EOSSTS LoadSorterDbConfig();
 
     // Resets the current sorting rules to the defaults, and forgets the rules of the profile. If
-    // a_barcodeOrAll is g_dbSorterBarcode, only does this for barcodes.
-    void Clear(int a_barcodeOrAll);
+    // a_features is g_dbSorterBarcode, only does this for barcodes.
+    void Clear(int a_features);
     // Stores the current rules as those of the profile. IsProfileModified then returns false.
     void SaveProfile();
     // Returns true if the current rules differ from those of the profile.
@@ -93,8 +93,8 @@ public:
     // and limits of values.
     std::string ReconstructXML(EDB_SORTER_FEATURE a_feature, bool a_forUser) const;
     // Like ReconstructXML, but returns the rules for all features, or only those for barcodes if
-    // a_barcodeOrAll is g_dbSorterBarcode.
-    std::string GetAll(bool a_forUser, int a_barcodeOrAll = g_dbSorterAll) const;
+    // a_features is g_dbSorterBarcode.
+    std::string GetAll(bool a_forUser, int a_features = g_dbSorterAll) const;
     // Adds what the scanner's inquiry says about sorting to the reply in a_task.
     EOSSTS UpdateReportInquiry(COsXmlTask* a_task) const;
     // Returns the words with which the scan history compresses rules (COsXml::Pack). Each word ends
@@ -107,8 +107,8 @@ public:
 
 private:
     static const DbSortRuleKind& GetRuleKind(EDB_SORTER_FEATURE a_feature);
-    EOSSTS SetCurrent(int a_barcodeOrAll, std::string_view a_xml);
-    EOSSTS SetProfileRules(int a_barcodeOrAll, std::string_view a_xml);
+    EOSSTS SetCurrent(int a_features, std::string_view a_xml);
+    EOSSTS SetProfileRules(int a_features, std::string_view a_xml);
     // Returns null if the scanner doesn't support the feature.
     DbSortFeature* Find(EDB_SORTER_FEATURE a_feature) const;
 

@@ -21,7 +21,7 @@ DbSortEdit::DbSortEdit(const CDbSortChoices& a_supportedValues, const OsXmlDocum
 }
 
 // Returns all groups if the command refers to a rule in a group. Otherwise, returns `rules`.
-std::vector<DbSortRule*> DbSortEdit::FindCandidateLists()
+std::vector<DbSortRule*> DbSortEdit::FindCandidateParents()
 {
     if (m_ruleElements.size() < 2) {
         return {&rules};
@@ -35,7 +35,7 @@ std::vector<DbSortRule*> DbSortEdit::FindCandidateLists()
 // Returns the group that contains the rule to which the command refers, or `rules` if this rule
 // isn't in a group. a_ruleIndex receives the index of the rule. Returns null if the rule doesn't
 // exist.
-DbSortRule* DbSortEdit::FindListOfReferencedRule(size_t* a_ruleIndex)
+DbSortRule* DbSortEdit::FindParentOfReferencedRule(size_t* a_ruleIndex)
 {
     if (m_ruleElements.empty()) {
         return nullptr;
@@ -74,7 +74,7 @@ bool DbSortEdit::BeginEdit(DbSortReadMode a_mode)
 
 bool DbSortEdit::AddBegin()
 {
-    for (DbSortRule* const list : FindCandidateLists()) {
+    for (DbSortRule* const list : FindCandidateParents()) {
         for (DbSortRule& rule : list->rules) {
             rule.isNew = false; // an earlier command to add a rule was never finished
         }
@@ -90,7 +90,7 @@ static void Remove(DbSortRule* a_list, size_t a_index)
 
 bool DbSortEdit::AddEnd()
 {
-    for (DbSortRule* const list : FindCandidateLists()) {
+    for (DbSortRule* const list : FindCandidateParents()) {
         const auto added = std::ranges::find_if(list->rules, &DbSortRule::isNew);
         if (added == list->rules.end()) {
             continue;
@@ -108,7 +108,7 @@ static bool HasBackup(const DbSortRule& a_rule) { return a_rule.backup != nullpt
 
 bool DbSortEdit::ChangeBegin()
 {
-    for (const DbSortRule* const list : FindCandidateLists()) {
+    for (const DbSortRule* const list : FindCandidateParents()) {
         if (std::ranges::any_of(list->rules, HasBackup)) {
             OS_LOG_AT(rules.kind->source, __LINE__, OS_LOGFLAG_ERROR,
                       "We already have a Backup %s defined. This should not happen...",
@@ -132,7 +132,7 @@ bool DbSortEdit::ChangeBegin()
 bool DbSortEdit::ChangeEnd()
 {
     bool isFound = rules.kind->childKind == nullptr || !m_isCancelled;
-    for (DbSortRule* const list : FindCandidateLists()) {
+    for (DbSortRule* const list : FindCandidateParents()) {
         const auto changed = std::ranges::find_if(list->rules, HasBackup);
         if (changed != list->rules.end()) {
             isFound = true;
@@ -157,7 +157,7 @@ bool DbSortEdit::Delete()
     if (m_isCancelled) {
         return true;
     }
-    DbSortRule* const list = FindListOfReferencedRule(&index);
+    DbSortRule* const list = FindParentOfReferencedRule(&index);
     if (list == nullptr) {
         OS_LOG_AT(rules.kind->source, __LINE__, OS_LOGFLAG_ERROR,
                   "Couldn't find the Rule to Delete ('Sort by %s')...", rules.kind->name);
@@ -174,7 +174,7 @@ bool DbSortEdit::Move(bool a_isUp)
     if (m_isCancelled) {
         return true;
     }
-    DbSortRule* const list = FindListOfReferencedRule(&index);
+    DbSortRule* const list = FindParentOfReferencedRule(&index);
     // For the first rule, index - 1 wraps around to a number that is larger than any index.
     const size_t other = a_isUp ? index - 1 : index + 1;
     if (list == nullptr || !list->kind->childKind->isMovable || other >= list->rules.size()) {

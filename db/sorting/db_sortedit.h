@@ -39,14 +39,14 @@ private:
         return DbSortReader(m_supportedValues, m_document, a_mode).Read(m_element, rules);
     }
     bool BeginEdit(DbSortReadMode a_mode);
-    std::vector<DbSortRule*> FindCandidateLists();
+    std::vector<DbSortRule*> FindCandidateParents();
     const char* GetRuleName() const
     {
         return (m_ruleElements.size() < 2 ? rules.kind->childKind
                                           : rules.kind->childKind->childKind)
             ->name;
     }
-    DbSortRule* FindListOfReferencedRule(size_t* a_ruleIndex);
+    DbSortRule* FindParentOfReferencedRule(size_t* a_ruleIndex);
     bool Move(bool a_isUp);
     void FinishEdit();
     void LimitReplyToGroup();

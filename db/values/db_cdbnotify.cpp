@@ -13,7 +13,7 @@ static constexpr unsigned s_pairKinds[] = {DB_NOTIFY_SIDES, DB_NOTIFY_IMAGES};
 
 // Returns the window for which a change is recorded. The access, the list of values and the limits
 // are the same in all windows, so their changes are recorded for the base window.
-static int SetWindow(unsigned a_change, int a_window)
+static int GetRecordedWindow(unsigned a_change, int a_window)
 {
     return a_change == DB_NOTIFY_ACCESS || a_change == DB_NOTIFY_CONSTRAINT ? 0 : a_window;
 }
@@ -48,7 +48,7 @@ void CDbNotify::SetChangeMarks(unsigned a_changes, CDbDatum* a_setting, bool a_i
     for (unsigned kinds = a_changes; kinds != 0; kinds &= kinds - 1) {
         const size_t kind = std::countr_zero(kinds);
         if (kind < m_changeSets.size()) {
-            const int window = SetWindow(1u << kind, a_setting->GetWindow());
+            const int window = GetRecordedWindow(1u << kind, a_setting->GetWindow());
             m_changeSets[kind][window][a_setting->GetBin()][id] = a_isMarked;
         } else if (kind < m_changeSets.size() + m_differenceSets.size()) {
             DifferenceSet& pairs = m_differenceSets[kind - m_changeSets.size()];
@@ -76,7 +76,7 @@ CDbDatum* CDbNotify::Get(unsigned a_change, int a_window, int a_bin, int a_id) c
 {
     for (size_t i = 0; i < m_changeSets.size(); ++i) {
         if ((a_change & s_kinds[i]) != 0) {
-            const int window = SetWindow(s_kinds[i], a_window);
+            const int window = GetRecordedWindow(s_kinds[i], a_window);
             CDbDatum* const datum = g_dbSettingTable.Get(window, a_id, a_bin);
             return datum != nullptr && m_changeSets[i][window][a_bin][a_id] ? datum : nullptr;
         }
@@ -98,7 +98,7 @@ CDbDatum* CDbNotify::GetNext(unsigned a_change, const CDbDatum* a_setting) const
 {
     return a_setting == nullptr
                ? nullptr
-               : FindNextMarked(a_change, SetWindow(a_change, a_setting->GetWindow()),
+               : FindNextMarked(a_change, GetRecordedWindow(a_change, a_setting->GetWindow()),
                                 a_setting->GetBin(), a_setting->GetId());
 }
 

@@ -506,14 +506,14 @@ EOSSTS DevAddHistoryRecord(const DevDataFolderLock& a_folder, const DevScannerNa
     std::string bytes;
     const std::string attributes = CreateAttributesXml(a_settings.attributes);
     const bool hasTables = !file.IsNew() && start->GetLastDriverVersion() == driver;
-    const bool isSameWay = hasTables && file.Attributes() == attributes;
+    const bool hasSameAttributes = hasTables && file.Attributes() == attributes;
     if (!hasTables) {
         bytes = CreateHistoryTables(driver, attributes);
         start->SetLastDriverVersion(driver);
-    } else if (!isSameWay) {
+    } else if (!hasSameAttributes) {
         AppendTextItem(&bytes, DEV_HISTORY_ATTRIBUTES, attributes);
     }
-    if (!isSameWay) {
+    if (!hasSameAttributes) {
         // Delete the stored attributes before they are out of date, because the process may be
         // killed before SetAttributes stores the new ones.
         file.DeleteAttributes();
@@ -532,7 +532,7 @@ EOSSTS DevAddHistoryRecord(const DevDataFolderLock& a_folder, const DevScannerNa
     // A new file begins with the items in `start`.
     const EOSSTS written =
         file.Append(start->Bytes(), file.IsNew() ? start->Bytes() + bytes : bytes);
-    if (written == OS_STS_SUCCESS && !isSameWay) {
+    if (written == OS_STS_SUCCESS && !hasSameAttributes) {
         file.SetAttributes(attributes);
     }
     return written;

@@ -124,7 +124,7 @@ void COsFileMonitor::Run()
         const OsFileWatch::Event event = watch->WaitForChange();
         if (event != OsFileWatch::Event::STOPPED) {
             NotifyCallback(watch, event);
-            watch->RemoveDeletedFilesFromList();
+            watch->ForgetDeletedFiles();
         }
     }
 }
@@ -207,7 +207,7 @@ void COsFileImpl::SnapshotClean(OsFileSnapshot** a_list)
         OsFileWatch::Free(a_list);
     }
     if (const auto watch = m_monitor == nullptr ? nullptr : m_monitor->GetWatch()) {
-        watch->RemoveDeletedFilesFromList();
+        watch->ForgetDeletedFiles();
     }
 }
 

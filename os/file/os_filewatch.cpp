@@ -269,7 +269,7 @@ bool OsFileWatch::Compare(OsFileSnapshot** a_list)
     return (a_list == nullptr || CreateSnapshotList(a_list)) && hasChanged;
 }
 
-void OsFileWatch::RemoveDeletedFilesFromList()
+void OsFileWatch::ForgetDeletedFiles()
 {
     const OsGuard guard(m_filesLock);
     std::erase_if(

@@ -57,7 +57,7 @@ public:
     bool Compare(OsFileSnapshot** a_list = nullptr);
     // Makes Compare forget the files that it has found to be deleted. Otherwise, later lists would
     // contain them again.
-    void RemoveDeletedFilesFromList();
+    void ForgetDeletedFiles();
     // Returns true if a folder is watched, and false if a single file is watched.
     bool IsWatchingFolder() const { return m_file.empty(); }
     static void Free(OsFileSnapshot** a_list); // frees a complete list

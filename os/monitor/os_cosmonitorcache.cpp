@@ -148,7 +148,7 @@ COsMonitorCacheMgr::~COsMonitorCacheMgr()
     }
 }
 
-OsButtonMonitorPtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_opensScanner,
+OsButtonMonitorPtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_opensScannerNow,
                                            const std::string& a_deviceXml)
 {
     OsGuard guard(m_lock);
@@ -158,7 +158,7 @@ OsButtonMonitorPtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_ope
         return nullptr;
     }
     m_buttonMonitors.push_back(cache);
-    const OsButtonMonitorPtr chosen = a_opensScanner ? ChooseScannerToOpen(cache) : nullptr;
+    const OsButtonMonitorPtr chosen = a_opensScannerNow ? ChooseScannerToOpen(cache) : nullptr;
     guard.Unlock();
     if (chosen != nullptr) {
         chosen->ReconnectionStart();

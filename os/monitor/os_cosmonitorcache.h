@@ -62,13 +62,14 @@ public:
     // Creates the button monitor of a connected scanner. a_deviceXml is a <device> element, or the
     // content of one. Returns null if there is not enough memory.
     //
-    // If a_opensScanner is true, the scanner is opened in the background, unless another scanner of
-    // the same model has a better connection. If a_opensScanner is false, the scanner isn't opened
-    // now. It may be opened later, when another scanner of the same model is added or removed.
+    // If a_opensScannerNow is true, the scanner is opened in the background, unless another scanner
+    // of the same model has a better connection. If a_opensScannerNow is false, the scanner isn't
+    // opened now. It may be opened later, when another scanner of the same model is added or
+    // removed.
     //
     // If a_runsButtonPrograms is true, pressed buttons start the programs that users have assigned
     // to them.
-    OsButtonMonitorPtr New(bool a_runsButtonPrograms, bool a_opensScanner,
+    OsButtonMonitorPtr New(bool a_runsButtonPrograms, bool a_opensScannerNow,
                            const std::string& a_deviceXml);
     // Closes the scanner of a_buttonMonitor, which may take a while, and removes a_buttonMonitor.
     // Afterwards, another button monitor of the same model may open its scanner. Does nothing if

@@ -155,13 +155,13 @@ public:
     // - a_size: length of the block in bytes, from the start of the file. 0 or -1 stands for the
     //   length of the file.
     // - a_offset: position of the mapped part in the file.
-    // - a_windowSize: length of the mapped part in bytes. The mapped part never extends beyond the
+    // - a_mappedSize: length of the mapped part in bytes. The mapped part never extends beyond the
     //   end of the block. With OS_SHAREDALLOC_OPEN, 0 or -1 stands for the rest of the block.
     //
     // If the file is too short for the mapped part, the function extends it, or fails if the file
     // is read-only.
     void* SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, size_t a_size, size_t a_offset,
-                      size_t a_windowSize, EOSSHAREDLOCK a_lock, int a_options, const char* a_file,
+                      size_t a_mappedSize, EOSSHAREDLOCK a_lock, int a_options, const char* a_file,
                       int a_line);
     // Maps another part of a shared block's file: a_size bytes from a_offset on. If a_size is 0,
     // the part has the size of a memory page. Returns the new address, and the old one becomes

@@ -120,11 +120,11 @@ bool COsMem::GlobalSet(const char* a_name, void* a_value, void (*a_release)(void
 }
 
 void* COsMem::SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, size_t a_size,
-                          size_t a_offset, size_t a_windowSize, EOSSHAREDLOCK a_lock, int a_options,
+                          size_t a_offset, size_t a_mappedSize, EOSSHAREDLOCK a_lock, int a_options,
                           const char* a_file, int a_line)
 {
     return OsCallImpl(m_impl, &COsMemImpl::SharedAlloc, a_openMode, a_path, a_size, a_offset,
-                      a_windowSize, a_lock, a_options, OsMemCaller{a_file, a_line});
+                      a_mappedSize, a_lock, a_options, OsMemCaller{a_file, a_line});
 }
 
 void* COsMem::SharedRemap(const void* a_address, size_t a_offset, size_t a_size, const char* a_file,

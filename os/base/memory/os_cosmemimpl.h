@@ -34,7 +34,7 @@ struct OsMemCaller {
 
 // The part of a shared block's file that is mapped into memory. A mapping must start at a page
 // boundary of the file, so it can start before the requested part.
-struct OsMemWindow {
+struct OsMemMappedPart {
     char* pages = nullptr;   // start of the mapping; null: not mapped
     size_t mapped = 0;       // length of the mapping in bytes
     char* address = nullptr; // start of the requested part
@@ -45,7 +45,7 @@ struct OsMemWindow {
 // Additional data of a named block or a shared block.
 struct OsMemExtraData {
     std::string name; // path of a shared block, or key of a thread's named block
-    OsMemWindow window;
+    OsMemMappedPart window;
     OsFd file;
     bool isReadOnly = false;
     bool isPrivate = false;
@@ -118,7 +118,7 @@ public:
     void GlobalStop();
 
     void* SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, size_t a_size, size_t a_offset,
-                      size_t a_windowSize, EOSSHAREDLOCK a_lock, int a_options,
+                      size_t a_mappedSize, EOSSHAREDLOCK a_lock, int a_options,
                       OsMemCaller a_caller);
     void* SharedRemap(const void* a_address, size_t a_offset, size_t a_size, OsMemCaller a_caller,
                       int64_t a_length);
@@ -169,8 +169,8 @@ private:
                             OsMemCaller a_caller, unsigned a_logFlags);
 
     void InitializeSharedMemoryMode();
-    bool MapSharedBlock(OsMemBlock& a_block, EOSSHAREDALLOC a_openMode, size_t a_windowOffset,
-                        size_t a_windowSize, int a_sharedOptions);
+    bool MapSharedBlock(OsMemBlock& a_block, EOSSHAREDALLOC a_openMode, size_t a_mappedOffset,
+                        size_t a_mappedSize, int a_sharedOptions);
     void UnmapSharedBlock(OsMemBlock& a_block);
     template <class Change>
     EOSSTS ChangeSharedFileLock(const void* a_address, OsMemCaller a_caller, Change a_change);

@@ -49,8 +49,8 @@ bool ExtendFile(int a_file, size_t a_length)
 
 // Maps a_size bytes of the file, beginning at a_offset. If the file is too short, extends it, or
 // fails if the file is read-only.
-bool MapFileWindow(const OsMemExtraData& a_details, size_t a_offset, size_t a_size,
-                   OsMemWindow* a_window)
+bool MapFilePart(const OsMemExtraData& a_details, size_t a_offset, size_t a_size,
+                 OsMemMappedPart* a_window)
 {
     const int file = a_details.file.Get();
     const bool isThere = a_details.isReadOnly ? a_offset + a_size <= GetFileLength(file)
@@ -77,9 +77,9 @@ bool MapFileWindow(const OsMemExtraData& a_details, size_t a_offset, size_t a_si
 // Maps another part of a block's file, which *a_window then describes. If a_newBlockSize is greater
 // than 0 and less than *a_blockSize, also shortens the block. Returns null on success, otherwise an
 // error message.
-const char* MapNewWindowOrGetError(const OsMemExtraData& a_details, size_t a_offset, size_t a_size,
-                                   int64_t a_newBlockSize, size_t* a_blockSize,
-                                   OsMemWindow* a_window)
+const char* MapNewPartOrGetError(const OsMemExtraData& a_details, size_t a_offset, size_t a_size,
+                                 int64_t a_newBlockSize, size_t* a_blockSize,
+                                 OsMemMappedPart* a_window)
 {
     const bool isShorter =
         a_newBlockSize > 0 && static_cast<uint64_t>(a_newBlockSize) < *a_blockSize;
@@ -88,7 +88,7 @@ const char* MapNewWindowOrGetError(const OsMemExtraData& a_details, size_t a_off
         return "mem>>> The offset is larger than the file...";
     }
     const size_t size = a_size == 0 ? COsMem::GetPageSize() : a_size;
-    if (!MapFileWindow(a_details, a_offset, std::min(size, length - a_offset), a_window)) {
+    if (!MapFilePart(a_details, a_offset, std::min(size, length - a_offset), a_window)) {
         return "mem>>> mmap failed...";
     }
     // Shorten the file only after the new part has been mapped. If the mapping fails, the caller
@@ -105,13 +105,13 @@ const char* MapNewWindowOrGetError(const OsMemExtraData& a_details, size_t a_off
     return nullptr;
 }
 
-const char* GetArgumentError(EOSSHAREDALLOC a_openMode, const char* a_path, size_t a_windowSize,
+const char* GetArgumentError(EOSSHAREDALLOC a_openMode, const char* a_path, size_t a_mappedSize,
                              EOSSHAREDLOCK a_lock)
 {
     if (a_openMode < OS_SHAREDALLOC_CREATE || a_openMode > OS_SHAREDALLOC_KEEP) {
         return "mem>>> Unrecognized a_eossharedalloc...";
     }
-    if (IsRestOfBlock(a_windowSize) && a_openMode != OS_SHAREDALLOC_OPEN) {
+    if (IsRestOfBlock(a_mappedSize) && a_openMode != OS_SHAREDALLOC_OPEN) {
         return "mem>>> a_sizetView can only be -1 for OS_SHAREDALLOC_OPEN...";
     }
     if (a_path == nullptr) {
@@ -167,10 +167,10 @@ bool SetFileLengthIfRequired(EOSSHAREDALLOC a_openMode, int a_options,
 } // namespace
 
 void* COsMemImpl::SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, size_t a_size,
-                              size_t a_offset, size_t a_windowSize, EOSSHAREDLOCK a_lock,
+                              size_t a_offset, size_t a_mappedSize, EOSSHAREDLOCK a_lock,
                               int a_options, OsMemCaller a_caller)
 {
-    if (const char* fault = GetArgumentError(a_openMode, a_path, a_windowSize, a_lock)) {
+    if (const char* fault = GetArgumentError(a_openMode, a_path, a_mappedSize, a_lock)) {
         OS_LOG_SEVERE("%s", fault);
         OsMemLogErrorLocation(a_caller);
         return nullptr;
@@ -189,7 +189,7 @@ void* COsMemImpl::SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, siz
     block.type = OS_MEMTYPE_MEMORYMAP;
     block.size = a_size;
     block.details = CreateSharedBlockDetails(a_openMode, a_path, a_options);
-    if (!MapSharedBlock(block, a_openMode, a_offset, a_windowSize, a_options)) {
+    if (!MapSharedBlock(block, a_openMode, a_offset, a_mappedSize, a_options)) {
         if (block.details->isTemporary && block.details->file) {
             unlink(a_path);
         }
@@ -215,7 +215,7 @@ void* COsMemImpl::SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, siz
 // Opens the file of a new shared block and maps the requested part. On failure returns false and
 // logs the reason.
 bool COsMemImpl::MapSharedBlock(OsMemBlock& a_block, EOSSHAREDALLOC a_openMode,
-                                size_t a_windowOffset, size_t a_windowSize, int a_sharedOptions)
+                                size_t a_mappedOffset, size_t a_mappedSize, int a_sharedOptions)
 {
     OsMemExtraData& details = *a_block.details;
     const char* const path = details.name.c_str();
@@ -233,14 +233,14 @@ bool COsMemImpl::MapSharedBlock(OsMemBlock& a_block, EOSSHAREDALLOC a_openMode,
         OS_LOG_SEVERE("mem>>> ftruncate failed...<%s>", path);
         return false;
     }
-    if (a_windowOffset >= a_block.size) {
+    if (a_mappedOffset >= a_block.size) {
         OS_LOG_SEVERE("mem>>> The offset is larger than the file...");
         return false;
     }
-    const size_t rest = a_block.size - a_windowOffset;
-    const size_t size = IsRestOfBlock(a_windowSize) ? rest : std::min(a_windowSize, rest);
-    if (!MapFileWindow(details, a_windowOffset, size, &details.window)) {
-        OS_LOG_SEVERE("mem>>> mmap failed...<%s> o=%zu v=%zu ro=%d f=0x%x %d", path, a_windowOffset,
+    const size_t rest = a_block.size - a_mappedOffset;
+    const size_t size = IsRestOfBlock(a_mappedSize) ? rest : std::min(a_mappedSize, rest);
+    if (!MapFilePart(details, a_mappedOffset, size, &details.window)) {
+        OS_LOG_SEVERE("mem>>> mmap failed...<%s> o=%zu v=%zu ro=%d f=0x%x %d", path, a_mappedOffset,
                       size, details.isReadOnly, a_sharedOptions, errno);
         return false;
     }
@@ -278,16 +278,16 @@ void* COsMemImpl::SharedRemap(const void* a_address, size_t a_offset, size_t a_s
             length = block->size;
         }
     }
-    OsMemWindow window;
+    OsMemMappedPart window;
     if (fault == nullptr) {
-        fault = MapNewWindowOrGetError(*details, a_offset, a_size, a_length, &length, &window);
+        fault = MapNewPartOrGetError(*details, a_offset, a_size, a_length, &length, &window);
     }
     if (fault != nullptr) {
         OS_LOG_SEVERE("%s", fault);
         OsMemLogErrorLocation(a_caller);
         return nullptr;
     }
-    OsMemWindow old;
+    OsMemMappedPart old;
     {
         const OsGuard guard(m_lock);
         const uint32_t slot = m_index.Remove(a_address);

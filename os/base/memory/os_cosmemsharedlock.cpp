@@ -98,7 +98,7 @@ EOSSTS COsMemImpl::SharedUnlock(const void* a_address, OsMemCaller a_caller)
 EOSSTS COsMemImpl::FlushSharedBlock(const void* a_address, bool a_invalidatesOtherMappings)
 {
     const char* fault = nullptr;
-    OsMemWindow view;
+    OsMemMappedPart view;
     {
         const OsGuard guard(m_lock);
         if (const OsMemBlock* block = FindSharedBlock(a_address, &fault)) {
