@@ -87,7 +87,8 @@ int main(int a_argc, char** a_argv)
     static constexpr const char* s_isGroup = "SCANCORE_BENCHMARK_GROUP";
     if (const char* const group = getenv(s_isGroup)) {
         if (*group != '0') {
-            // Hides the description of the computer, which the first group has already printed.
+            // Hides the description of the computer, which the process for the first group of
+            // benchmarks has already printed.
             std::cerr.setstate(std::ios::failbit);
         }
         benchmark::Initialize(&a_argc, a_argv);

@@ -57,8 +57,9 @@ private:
     void ReadOrSendSetting(const ExchangeRule& a_rule, CDbDatum& a_setting);
     bool CanReadOrSendSetting(const ExchangeRule& a_rule) const;
 
-    // The functions in the table ExchangeRule::ms_rules. Most of them read the value of a_setting
-    // from the device a_device or send the value to it.
+    // ---- The functions in the table ExchangeRule::ms_rules. Most of them read the value of
+    // a_setting from the device a_device or send the value to it.
+
     EDEVSTS GetConfig(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS SetConfig(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS SendSettingToAllDevices(CDbDatum* a_setting, EDBID_FIRMWARE);

@@ -67,7 +67,8 @@ struct DevScanOutput {
 // The device session: opens the scanner's device libraries and imaging components, sends them
 // tasks, and runs scans.
 //
-// Hold the driver's task lock when you call these functions or those of a part, such as Scan(),
+// The parts, such as Scan(), exist as long as the CDev object, also before SessionBegin and after
+// SessionEnd. Hold the driver's task lock when you call functions of this class or of a part,
 // unless the class of the part says otherwise.
 //
 // The lock isn't necessary to get a reference to a part. It also isn't necessary for GetLog,
@@ -81,7 +82,7 @@ public:
     CDev(const CDev&) = delete;
     CDev& operator=(const CDev&) = delete;
 
-    // Defined in dev_cdevopen.cpp.
+    // ---- Defined in dev_cdevopen.cpp
 
     // Starts loading the imaging component in the background. Optional: this saves time if the
     // caller has other work to do before it calls InterfaceOpen.
@@ -91,8 +92,6 @@ public:
     EDEVSTS InterfaceOpen(EDEVDRIVER a_interface);
     void InterfaceClose();
 
-    // The parts of this object. They exist as long as the object, also before SessionBegin and
-    // after SessionEnd.
     CDevScan& Scan() { return *m_scan; }
     CDevEvents& Events() { return *m_events; }
     DevMessages& Messages() { return *m_messages; }
@@ -118,31 +117,35 @@ public:
     // then depends on its model.
     void SessionBounce();
 
-    // Defined in dev_cdevresource.cpp.
+    // ---- Defined in dev_cdevresource.cpp
 
-    // ResourceLock locks the scanner until ResourceUnlock is called. Locks are counted: call
-    // ResourceUnlock once for each of them.
+    // Locks the scanner. Call ResourceUnlock once for each successful call.
     EDEVSTS ResourceLock();
+    // Releases one lock of ResourceLock.
     void ResourceUnlock();
-    // ResourceBegin locks the scanner and the imaging components for a complete scan, until
-    // ResourceEnd. If a_isKeptWhenDisconnected is true, the scanner stays locked when the
-    // connection is lost.
+    // Locks the scanner and the imaging components for a complete scan, until ResourceEnd is
+    // called. If a_isKeptWhenDisconnected is true, the scanner stays locked when the connection is
+    // lost.
     EDEVSTS ResourceBegin(bool a_isKeptWhenDisconnected);
+    // Unlocks the scanner and the imaging components after a scan.
     void ResourceEnd();
     // Notifies the device libraries that the computer goes to sleep (false) or has woken up (true).
     void NotifyDeviceStatusDeviceOnline(bool a_isComputerAwake);
 
-    // Defined in dev_cdevsetup.cpp.
+    // ---- Defined in dev_cdevsetup.cpp
 
     // Sends the settings to the scanner, which is required before each scan. If
     // a_sendsOnlyMachineSettings is true, sends only machine settings. If a_isFlatbed is true, sets
     // up the flatbed, regardless of the paper source in the settings.
     EDEVSTS SetAttributes(bool a_sendsOnlyMachineSettings, bool a_isFlatbed);
+
+    // ---- Defined in dev_cdev.cpp
+
     // Reads the document and sheet counters from the scanner. CDevScan::End calls this.
     void ReadSheetCounters();
 
-    // Defined in dev_cdevservice.cpp: single tasks for device libraries and imaging components.
-    // Input parameters named a_xml are XML elements that are sent unchanged.
+    // ---- Defined in dev_cdevservice.cpp: single tasks for device libraries and imaging
+    // components. Input parameters named a_xml are XML elements that are sent unchanged.
 
     // Sends any task to the device library of a_device and returns the reply. The reply is empty if
     // the library isn't loaded or doesn't reply.
@@ -157,10 +160,11 @@ public:
     EDEVSTS GetConfig(EDBID_FIRMWARE a_device, EDBID a_id);
     // Reads the list of detected cartridges from the device into the database.
     EDEVSTS GetCartridgeDetected();
-    // SetupBegin and SetupEnd carry out the commands <setupbegin> and <setupend>. Between these,
-    // the front end itself sends settings to the devices. If it only sends machine settings,
-    // a_isForScan is false.
+    // Carries out the command <setupbegin>, after which the front end itself sends settings to the
+    // devices. If the front end only sends machine settings, a_isForScan is false.
     EDEVSTS SetupBegin(bool a_isForScan);
+    // Carries out the command <setupend>. a_isCancelled is true if the front end has cancelled the
+    // setup.
     void SetupEnd(bool a_isCancelled);
     // Sends the front end's rules for sorting sheets to the scanner.
     EDEVSTS Sortappconfig(const char* a_xml);
@@ -182,14 +186,16 @@ public:
     // Sets whether the driver's copy of the scanner's meters is out of date and must be read again.
     // Returns the previous value.
     bool SetUpdateMeters(bool a_isUpdateNeeded);
-    // To load new firmware into the scanner, call DownloadBegin, DownloadRun and DownloadEnd. If
-    // DownloadBegin has succeeded, call DownloadEnd even if DownloadRun fails. The firmware
-    // consists of a_size bytes of a_file, starting at a_offset.
+    // Prepares the scanner for new firmware, which consists of a_size bytes of a_file, starting at
+    // a_offset. Then call DownloadRun and DownloadEnd.
     EDEVSTS DownloadBegin(const char* a_file, unsigned a_size, unsigned a_offset);
+    // Loads the firmware that was passed to DownloadBegin into the scanner.
     EDEVSTS DownloadRun();
+    // Ends the download of firmware. Call this after each successful DownloadBegin, even if
+    // DownloadRun has failed.
     EDEVSTS DownloadEnd();
 
-    // Defined in dev_cdevlog.cpp.
+    // ---- Defined in dev_cdevlog.cpp
 
     // Gets the log that a_log->kind and a_log->part select. If a_isWrittenToFile is true, a log
     // that the driver generates is also written to a file.
@@ -201,16 +207,23 @@ public:
     // Clears the log with the keyword a_type, such as "activity". The debug logs of the driver, the
     // device library and the imaging component are cleared together.
     EDEVSTS ClearLog(const std::string& a_type);
+
+    // ---- Defined in dev_cdevreset.cpp
+
     // Saves the scanner's logs in a file, then resets the scanner. If the scanner doesn't support a
     // reset, clears its log and meters instead. On failure, Messages().GetLastError() returns a
     // text for the user.
     EDEVSTS ResetScanner();
 
-    // EcdoCustomBegin prepares the settings for a scan from which the scanner learns a custom
-    // color. EcdoCustomEnd applies the current profile again, so changes that weren't saved in this
-    // profile are lost.
+    // ---- Defined in dev_cdevecdo.cpp
+
+    // Prepares the settings for a scan from which the scanner learns a custom color.
     void EcdoCustomBegin();
+    // Applies the current profile again after a custom color was learned. Changes of settings that
+    // weren't saved in this profile are lost.
     void EcdoCustomEnd();
+
+    // ---- Defined in dev_cdev.cpp
 
     // Returns the keyword for a_status in replies to the front end.
     static const char* GetLexiconStatus(EDEVSTS a_status);

@@ -99,7 +99,7 @@ public:
     EDEVSTS SendPassThroughCommand(EDBID_FIRMWARE a_device, const char* a_command,
                                    const ElementWriter& a_writeElements);
 
-    // Defined in dev_cdevdeviceopen.cpp.
+    // ---- Defined in dev_cdevdeviceopen.cpp
 
     // Opens the device. a_isOnlyDevice is true if a flatbed is the scanner's only device.
     EDEVSTS InterfaceOpen(EDBID_FIRMWARE a_device, bool a_isOnlyDevice);
@@ -117,27 +117,32 @@ public:
     EDEVSTS RegisterCallback(EDBID_FIRMWARE a_device, const char* a_name,
                              CallbackProcedure a_procedure, void* a_argument);
 
-    // ResourceLock locks the scanner until ResourceUnlock is called. Locks are counted: call
-    // ResourceUnlock once for each of them.
+    // ---- Defined in dev_cdevdevice.cpp
+
+    // Locks the scanner. Call ResourceUnlock once for each successful call.
     EDEVSTS ResourceLock();
+    // Releases one lock of ResourceLock.
     void ResourceUnlock();
     // Releases all locks of ResourceLock that haven't been released.
     void ReleaseAllScannerLocks();
     // If a_isAllowed is false, ResourceLock and ResourceUnlock do nothing. Use this while the
     // scanner stays locked for a series of commands.
     void SetAllowResourceLock(bool a_isAllowed);
-    // ResourceBegin locks the scanner for a complete scan, until ResourceEnd. If
+    // Locks the scanner for a complete scan, until ResourceEnd is called. If
     // a_isKeptWhenDisconnected is true, the scanner stays locked when the connection is lost.
     EDEVSTS ResourceBegin(bool a_isKeptWhenDisconnected);
+    // Unlocks the scanner after a scan.
     void ResourceEnd();
     bool IsLockedForScan() const { return m_scanLockState == DevStartedState::YES; }
 
-    // Call SetupBegin before the tasks that send settings to the device, and SetupEnd after them.
-    // a_isForScan is false if only machine settings are sent.
-    EDEVSTS SetupBegin(EDBID_FIRMWARE a_device, bool a_isForScan);
-    EDEVSTS SetupEnd(EDBID_FIRMWARE a_device, bool a_isCancelled);
+    // ---- Defined in dev_cdevdevicetasks.cpp
 
-    // Defined in dev_cdevdevicetasks.cpp.
+    // Call this before the tasks that send settings to the device. a_isForScan is false if only
+    // machine settings are sent.
+    EDEVSTS SetupBegin(EDBID_FIRMWARE a_device, bool a_isForScan);
+    // Call this after the tasks that send settings to the device. a_isCancelled is true if the
+    // setup has failed or was cancelled.
+    EDEVSTS SetupEnd(EDBID_FIRMWARE a_device, bool a_isCancelled);
 
     // Starts a scan. a_maxUnreleasedImages is the maximum number of images that the device may
     // store until they are released with ImageEnd.
@@ -160,11 +165,13 @@ public:
     // loaded until the end of the first sheet or an error, and then as empty.
     int IsFeederLoaded();
 
-    // The Get functions read a setting or meter from the device into the database. The Set
-    // functions send the database's value to the device.
+    // Reads the setting a_id from the device into the database.
     EDEVSTS GetConfig(EDBID_FIRMWARE a_device, EDBID a_id);
+    // Sends the database's value of the setting a_id to the device.
     EDEVSTS SetConfig(EDBID_FIRMWARE a_device, EDBID a_id);
+    // Reads the meter a_id from the device into the database.
     EDEVSTS GetMeter(EDBID_FIRMWARE a_device, EDBID a_id);
+    // Sends the database's value of the meter a_id to the device.
     EDEVSTS SetMeter(EDBID_FIRMWARE a_device, EDBID a_id);
     // Sets whether the driver's copy of the scanner's meters is out of date and must be read again.
     // Returns the previous value.
@@ -172,7 +179,9 @@ public:
     {
         return m_areMetersOutdated.exchange(a_isUpdateNeeded);
     }
+    // Reads the device's serial number into the database (CDatabase::Config).
     EDEVSTS GetSerialNumber(EDBID_FIRMWARE a_device);
+    // Sends the value of the setting DB_ID_SERIALNUMBER to the device.
     EDEVSTS SetSerialNumber(EDBID_FIRMWARE a_device);
     // Passes messages of the imaging component to the device library. The messages in the library's
     // reply are stored in the database (CDatabase::SetData).
@@ -180,6 +189,8 @@ public:
     // Tests the part of the scanner that the diagnostic setting a_id controls, such as a lamp or a
     // motor. a_value is a value of this setting and specifies what the part should do.
     EDEVSTS DiagnosticRun(EDBID_FIRMWARE a_device, EDBID a_id, int a_value);
+
+    // ---- Defined in dev_cdevdevice.cpp
 
     // Returns true if the scanner has a flatbed with its own device library, either in addition to
     // the feeder or as the scanner's only device.

@@ -94,14 +94,21 @@ public:
     // Returns the changes that device libraries have reported since the last call.
     DevReportedChanges PopChangesFromDeviceLibraries();
 
-    // Callbacks for CDevDevice::RegisterCallback. Pass the address of the CDevEvents object as
+    // ---- Callbacks for CDevDevice::RegisterCallback. Pass the address of the CDevEvents object as
     // a_argument of RegisterCallback. a_eventXml is the XML text about the event, which contains
     // this address. a_unused is ignored.
+
+    // Called when the connection of the feeder has changed.
     static void OnAdfConnectionChange(void* a_eventXml, void* a_unused);
+    // Called when the connection of the flatbed has changed.
     static void OnFlatbedConnectionChange(void* a_eventXml, void* a_unused);
+    // Called when devices have been connected or disconnected.
     static void OnPnpChange(void* a_eventXml, void* a_unused);
+    // Called when the scanner has a new image. Wakes the scan thread.
     static void OnImageAvailable(void* a_eventXml, void* a_unused);
+    // Called when a button of the feeder was pressed.
     static void OnAdfButton(void* a_eventXml, void* a_unused);
+    // Called when a button of the flatbed was pressed.
     static void OnFlatbedButton(void* a_eventXml, void* a_unused);
 
 private:

@@ -117,7 +117,7 @@ EDEVSTS CDev::ClearLog(const std::string& a_type)
     case DB_ID_LOG_ENUM_ACTIVITY:
     case DB_ID_LOG_ENUM_OPERATOR:
     case DB_ID_LOG_ENUM_SERVICE:
-        // The scanner has only one log for these three kinds, and its keyword is "activity".
+        // The keyword "activity" clears the activity, operator and service logs of the scanner.
         return m_device->SendCommand(part, "clearlog", "logtype", "activity");
     case DB_ID_LOG_ENUM_DRIVERDEBUG:
     case DB_ID_LOG_ENUM_IMAGINGDEBUG:

@@ -62,7 +62,7 @@ public:
     // Sends a task with a_xml as its content, and returns the reply.
     std::string MirPassThrough(EDBID_FIRMWARE a_device, std::string_view a_xml);
 
-    // Defined in dev_cdevmireltasks.cpp.
+    // ---- Defined in dev_cdevmireltasks.cpp
 
     EDEVSTS InterfaceOpen(EDBID_FIRMWARE a_device);
     EDEVSTS SessionBegin(EDBID_FIRMWARE a_device);
@@ -75,9 +75,11 @@ public:
     // component's reply are stored in the database (CDatabase::SetData).
     EDEVSTS MessageRelay(EDBID_FIRMWARE a_device, const std::string& a_messages);
 
-    // Call SetupBegin before the tasks that send settings to the imaging component, and SetupEnd
-    // after them. a_isForScan is true if the settings are for the next scan.
+    // Call this before the tasks that send settings to the imaging component. a_isForScan is true
+    // if the settings are for the next scan.
     EDEVSTS SetupBegin(EDBID_FIRMWARE a_device, bool a_isForScan);
+    // Call this after the tasks that send settings to the imaging component. a_isCancelled is true
+    // if the setup has failed.
     EDEVSTS SetupEnd(EDBID_FIRMWARE a_device, bool a_isCancelled);
     EDEVSTS ScanBegin(EDBID_FIRMWARE a_device, int a_maxUnreleasedImages);
     // Passes an image from the scanner to the imaging component. Then call GetOutput until it

@@ -50,7 +50,7 @@ public:
     explicit CDevScan(const DevSessionParts& a_parts);
     ~CDevScan();
 
-    // Defined in dev_cdevscanbegin.cpp.
+    // ---- Defined in dev_cdevscanbegin.cpp
 
     // Starts a scan with the settings that were sent to the scanner. Returns immediately.
     EDEVSTS Begin();
@@ -67,7 +67,7 @@ public:
         m_lastWindows = std::move(a_windowIds);
     }
 
-    // Defined in dev_cdevscanoutput.cpp.
+    // ---- Defined in dev_cdevscanoutput.cpp
 
     // Gets the next image, or the user's answer to a question of the scanner. Waits 20 milliseconds
     // at most, and returns DEV_STS_NOIMAGEAVAILABLE if there is no output yet. Other statuses
@@ -176,13 +176,15 @@ private:
         bool isStopSent = false; // the request to stop was sent to the scanner
     };
 
-    // Defined in dev_cdevscanbegin.cpp.
+    // ---- Defined in dev_cdevscanbegin.cpp
+
     void ReadOptionsFromSettings();
     int GetMaxUnreleasedImages() const;
     int GetConfiguredMaxUnreleasedImages(int a_default, bool a_isTwoSided) const;
     void PrepareImageSaving();
 
-    // Defined in dev_cdevscanthread.cpp.
+    // ---- Defined in dev_cdevscanthread.cpp
+
     void Run();
     bool WaitForPaper(EDEVSTS* a_endStatus);
     bool BeginScanInDevice(EDEVSTS* a_status);
@@ -199,30 +201,35 @@ private:
     void NotifyFrontEndOfOutput() const;
     void StoreNextPrintedNumber();
 
-    // Defined in dev_cdevscanimage.cpp. ProcessOutput, ProcessImage and ProcessSheetEnd return
-    // false if the scan is over. m_lastPushedStatus is then the status with which the scan has
-    // ended.
+    // ---- Defined in dev_cdevscanimage.cpp
+
+    // Processes the device's reply to <getoutput>. Returns false if the scan is over.
+    // m_lastPushedStatus is then the status with which the scan has ended.
     bool ProcessOutput(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
                        Progress* a_progress);
+    // Processes an image from the scanner. For the result, see ProcessOutput.
     bool ProcessImage(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
                       Progress* a_progress);
     void QueueImage(EDEVSTS a_deviceStatus, const std::string& a_deliveredImageReport,
                     const std::string& a_scannerImageReport, Progress* a_progress);
+    // Processes the end of a sheet. For the result, see ProcessOutput.
     bool ProcessSheetEnd(Progress* a_progress);
     void EndScanOrContinueOnFlatbed();
     void UpdateCounts(const std::string& a_imageReport, Progress* a_progress);
     bool IsImageBlank(const std::string& a_imageReport) const;
     EDEVSTS EjectParkedSheet();
 
-    // Defined in dev_cdevscanmirel.cpp: scans with an imaging component. ProcessImageWithMirel
-    // returns false if the scan is over, like ProcessImage.
+    // ---- Defined in dev_cdevscanmirel.cpp: scans with an imaging component
+
+    // Does the work of ProcessImage for scans with an imaging component.
     bool ProcessImageWithMirel(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
                                Progress* a_progress);
     EDEVSTS QueueNextMirelImage(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
                                 Progress* a_progress, MirelOutputs* a_outputs);
     bool IsOutputQueueFull();
 
-    // Defined in dev_cdevscanoutput.cpp.
+    // ---- Defined in dev_cdevscanoutput.cpp
+
     DevSheetEnd CheckIfNextImageEndsSheet();
     DevSheetEnd CheckIfQueuedImageEndsSheet()
     {

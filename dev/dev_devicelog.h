@@ -10,9 +10,8 @@
 #include "os/base/os_status.h"
 
 struct DeviceLog {
-    // Set `part` and `kind` to select the log.
-    EDBID_FIRMWARE part = DB_ID_FIRMWARE_ENUM_ADF;
-    int kind = 0; // a value of DB_ID_LOG
+    EDBID_FIRMWARE part = DB_ID_FIRMWARE_ENUM_ADF; // set this to select the device
+    int kind = 0; // set this to select the log; a value of DB_ID_LOG
 
     std::string type = {}; // the keyword for `kind`, such as "activity"
     std::string file = {};

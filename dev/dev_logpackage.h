@@ -82,8 +82,8 @@ private:
     void Run();
     void Finish(EDEVSTS a_status);
 
-    // Creates the package. The functions below are the steps for this. Returns DEV_STS_CANCEL if
-    // the package was cancelled.
+    // Creates the package by calling CollectFiles, CollectScannerLogs and Pack. Returns
+    // DEV_STS_CANCEL if the package was cancelled.
     EDEVSTS CreatePackage();
     EDEVSTS CollectFiles();
     EDEVSTS CollectScannerLogs();

@@ -70,12 +70,17 @@ extern const std::span<const DpElementHandler> g_dpConfig;      // dp_creportcon
 extern const std::span<const DpElementHandler> g_dpVersion;     // dp_creportversion.cpp
 extern const std::span<const DpElementHandler> g_dpVersionUser; // dp_creportversion.cpp
 
-// If CDispatch::log isn't null, these functions store the log from a_reportXml there.
-// DpStoreDiagnosticsInDatabase also stores the results of diagnostic tests in the database. Defined
-// in dp_cdispatchlog.cpp.
+// ---- Defined in dp_cdispatchlog.cpp
+
+// Stores the log that a_reportXml names in CDispatch::log, unless this pointer is null.
 bool DpStoreLogIfRequested(CDispatch& a_reply, const std::string& a_reportXml);
+// Like DpStoreLogIfRequested, for a report about a debug log.
 bool DpStoreDebugLogIfRequested(CDispatch& a_reply, const std::string& a_reportXml);
+// Stores the results of diagnostic tests in the database. If a_reportXml also names a log, stores
+// this log like DpStoreLogIfRequested.
 bool DpStoreDiagnosticsInDatabase(CDispatch& a_reply, const std::string& a_reportXml);
+
+// ---- Defined in dp_cdispatch.cpp
 
 // Returns the signed decimal number at the start of a_text, or 0 if there is none.
 int DpParseNumber(const char* a_text);

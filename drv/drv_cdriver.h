@@ -67,9 +67,10 @@ public:
     const char* LockScannerForFrontEnd();
     void EndSession();
 
-    // Starts a scan. If that fails, the function writes the status into the reply. If
-    // a_isFlatbedAfterFeeder is true, the scan continues the previous scan on the flatbed, and the
-    // encrypted copies of the previous images are kept.
+    // Starts a scan. If that fails, the function writes the status into the reply.
+    //
+    // a_isFlatbedAfterFeeder is true if a scan on the flatbed continues a scan from the feeder. The
+    // encrypted PDF files with the images from the feeder are then kept.
     EOSSTS ScanBegin(EDRVSCANTYPE a_scanType, bool a_isFlatbedAfterFeeder = false);
     // Starts a scan that the user has requested in the settings window. The front end fetches its
     // images.

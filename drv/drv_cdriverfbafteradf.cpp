@@ -84,8 +84,8 @@ void CDrvFbAfterAdf::StopThreadAndWait()
 // First waits up to 10 seconds until the front end has released all images from the feeder, because
 // they are deleted when the scan from the feeder ends.
 //
-// Doesn't block on the lock, because the caller of StopThreadAndWait may hold the lock while
-// waiting for this thread.
+// Tries to acquire the lock again and again instead of blocking, because the caller of
+// StopThreadAndWait may hold the lock while waiting for this thread.
 bool CDrvFbAfterAdf::WaitForTaskLock(std::unique_lock<OsRecursiveMutex>* a_taskLock)
 {
     constexpr std::chrono::seconds timeout(10); // for a front end that never releases its images

@@ -115,8 +115,8 @@ struct DrvCommand {
     // If this is 0, the state in the log doesn't change.
     int logState = 0;
 
-    // The functions that execute the command: first `enter`, then `exit`. A command that has
-    // neither isn't implemented.
+    // Executes the command, or its first part if there is also an `exit` function. A command
+    // without `enter` and `exit` isn't implemented.
     DrvHandler<EOSSTS> enter = nullptr;
     DrvHandler<EOSSTS> exit = nullptr; // only called if `enter` has succeeded or is null
     DrvHandler<void> undo = nullptr;   // called if the command has failed, to undo its effects

@@ -79,8 +79,8 @@ static bool StartCollectingLogs() OS_REQUIRES(s_lock)
     if (s_collector != nullptr) {
         return true;
     }
-    // If the OS services run without logging, they haven't created the log folder. If it can't be
-    // created here either, Start fails.
+    // If the OS services run without logging, they haven't created the log folder. If the folder
+    // can't be created here either, COsLogCollector::Start fails.
     std::ignore = COsFile::Create(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY));
     s_collector = OS_NEW(COsLogCollector, nullptr);
     const EOSSTS status = s_collector == nullptr ? OS_STS_NOROOM : s_collector->Start();

@@ -40,7 +40,8 @@ enum openusb_transfer_type : int {
     USB_TYPE_LAST,
 };
 
-// Descriptors of the USB standard.
+// The structures usb_..._desc are descriptors of the USB standard.
+
 struct usb_device_desc {
     uint8_t bLength;
     uint8_t bDescriptorType;
@@ -191,21 +192,30 @@ int32_t openusb_set_event_callback(openusb_handle_t, openusb_event, openusb_even
 int32_t openusb_get_devids_by_bus(openusb_handle_t, uint64_t bus, openusb_devid_t**, uint32_t*);
 void openusb_free_devid_list(openusb_devid_t*);
 
-// These functions read the descriptors of a device. Pass null for raw and 0 for length. The numbers
-// config, interface, alternate and endpoint are indexes that start at 0.
+// ---- Descriptors of a device. Pass null for raw and 0 for length. The numbers config, interface,
+// alternate and endpoint are indexes that start at 0.
+
+// Reads the device descriptor.
 int32_t openusb_parse_device_desc(openusb_handle_t, openusb_devid_t, uint8_t* raw, uint16_t length,
                                   usb_device_desc*);
+// Reads the descriptor of a configuration.
 int32_t openusb_parse_config_desc(openusb_handle_t, openusb_devid_t, uint8_t* raw, uint16_t length,
                                   uint8_t config, usb_config_desc*);
+// Reads the descriptor of an interface's alternate setting.
 int32_t openusb_parse_interface_desc(openusb_handle_t, openusb_devid_t, uint8_t* raw,
                                      uint16_t length, uint8_t config, uint8_t interface,
                                      uint8_t alternate, usb_interface_desc*);
+// Reads the descriptor of an endpoint.
 int32_t openusb_parse_endpoint_desc(openusb_handle_t, openusb_devid_t, uint8_t* raw,
                                     uint16_t length, uint8_t config, uint8_t interface,
                                     uint8_t alternate, uint8_t endpoint, usb_endpoint_desc*);
+// Returns data about a device, such as its serial number. The caller frees the data with
+// openusb_free_device_data.
 int32_t openusb_get_device_data(openusb_handle_t, openusb_devid_t, uint32_t flags,
                                 openusb_dev_data**);
 void openusb_free_device_data(openusb_dev_data*);
+
+// ---- Open devices
 
 int32_t openusb_open_device(openusb_handle_t, openusb_devid_t, uint32_t flags,
                             openusb_dev_handle_t*);

@@ -175,6 +175,8 @@ private:
     std::condition_variable m_ended;
 };
 
-// These tables are never destroyed, because threads may still use them while the process ends.
+// All initialized libraries. This table is never destroyed, because threads may still use it while
+// the process ends.
 extern HandleTable<OpenUsbLibrary>& g_libraries;
+// All open devices. Like g_libraries, this table is never destroyed.
 extern HandleTable<OpenDevice>& g_devices;

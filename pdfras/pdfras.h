@@ -27,7 +27,7 @@ struct PdfrasOs {
 // certificate.
 struct PdfrasRecipient {
     const char* certificateFile;
-    uint32_t permissions;
+    uint32_t permissions; // the permission bits of PDF files (/P)
 };
 
 enum : int { PDFRAS_FORMAT_BW = 0, PDFRAS_FORMAT_GRAY8 = 1, PDFRAS_FORMAT_RGB24 = 3 };
@@ -48,10 +48,10 @@ struct PdfrasSignature;
 extern "C" {
 void* pd_alloc_new_pool(PdfrasOs* a_os);
 
-// These functions create an encoder, which writes one PDF file. Pass 1 as a_version.
-// pdfr_signed_encoder_create also signs the file, with the certificate and the key in a PKCS #12
-// file.
+// Creates an encoder, which writes one PDF file. Pass 1 as a_version.
 PdfrasEncoder* pdfr_encoder_create(int a_version, PdfrasOs* a_os);
+// Like pdfr_encoder_create, but also signs the file. a_certificateFile is a PKCS #12 file that
+// contains the certificate and the key.
 PdfrasEncoder* pdfr_signed_encoder_create(int a_version, PdfrasOs* a_os,
                                           const char* a_certificateFile, const char* a_password);
 void pdfr_encoder_set_creator(PdfrasEncoder* a_encoder, const char* a_text);
@@ -64,12 +64,13 @@ void pdfr_digitalsignature_set_location(PdfrasSignature* a_signature, const char
 void pdfr_digitalsignature_set_name(PdfrasSignature* a_signature, const char* a_text);
 void pdfr_digitalsignature_set_reason(PdfrasSignature* a_signature, const char* a_text);
 
-// These functions encrypt the file, with passwords (AES256) or for the owners of certificates
-// (pubsec). Permissions are the permission bits of PDF files (/P). If a_encryptMetadata is 0,
-// everybody can read the metadata.
+// Encrypts the file with passwords. a_permissions are the permission bits of PDF files (/P). If
+// a_encryptMetadata is 0, everybody can read the metadata.
 void pdfr_encoder_set_AES256_encrypter(PdfrasEncoder* a_encoder, const char* a_userPassword,
                                        const char* a_ownerPassword, uint32_t a_permissions,
                                        int a_encryptMetadata);
+// Encrypts the file for the owners of certificates. Pass PDFRAS_ALGORITHM_AES256 as a_algorithm. If
+// a_encryptMetadata is 0, everybody can read the metadata.
 void pdfr_encoder_set_pubsec_encrypter(PdfrasEncoder* a_encoder,
                                        const PdfrasRecipient* a_recipients, int a_count,
                                        int a_algorithm, int a_encryptMetadata);

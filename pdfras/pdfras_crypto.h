@@ -36,13 +36,15 @@ std::string PdfrasComputeHash(const EVP_MD* a_algorithm, std::string_view a_byte
 // Returns the message in the binary format DER.
 std::string PdfrasToDer(CMS_ContentInfo* a_message);
 
-// Encrypts data piece by piece. Add and Finish return the encrypted data in a_out, whose old
-// content is replaced. If a_isPadded is false, the data must consist of complete blocks.
+// Encrypts data piece by piece.
 class PdfrasCipher {
 public:
+    // If a_isPadded is false, the data must consist of complete blocks.
     PdfrasCipher(const EVP_CIPHER* a_algorithm, std::string_view a_key,
                  std::string_view a_initVector, bool a_isPadded);
+    // Encrypts a_bytes, and replaces the content of a_out by the encrypted data.
     void Add(std::string_view a_bytes, std::string* a_out);
+    // Replaces the content of a_out by the end of the encrypted data.
     void Finish(std::string* a_out);
 
 private:

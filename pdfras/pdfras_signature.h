@@ -18,7 +18,8 @@ struct PdfrasSignature {
     // Returns the signature in the binary format DER.
     std::string Finish();
 
-    // Texts that are written to the file together with the signature.
+    // ---- Texts that are written to the file together with the signature
+
     std::string contact;
     std::string location;
     std::string name;

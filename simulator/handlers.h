@@ -8,7 +8,8 @@
 
 using Handler = Reply(Device* a_device, std::string_view a_content);
 
-// Defined in session.cpp.
+// ---- Defined in session.cpp
+
 Handler InterfaceOpen;
 Handler InterfaceClose;
 Handler ResourceLock;
@@ -16,7 +17,8 @@ Handler ResourceUnlock;
 Handler QuerySupport;
 Handler RegisterCallback;
 
-// Defined in scanning.cpp.
+// ---- Defined in scanning.cpp
+
 Reply WarmUp(Device* a_device); // the status is "lampswarming" while the lamps are cold
 Handler SetupBegin;
 Handler CreateCamera;
@@ -30,13 +32,15 @@ Handler ScanRequestStop;
 Handler ScanEnd;
 Handler UserInput;
 
-// Defined in service.cpp.
+// ---- Defined in service.cpp
+
 Handler GetConfig;
 Handler SetConfig;
 Handler GetOcpButton;
 Handler PassThrough;
 
-// Defined in maintenance.cpp.
+// ---- Defined in maintenance.cpp
+
 Handler GetLog;
 Handler GetDebugLog;
 Handler ClearLog;

@@ -43,9 +43,10 @@ private:
     std::string CreateReplyXml(std::string_view a_taskXml, const Reply& a_reply)
         OS_REQUIRES(m_lock);
 
-    // These strings are allocated again for each call, so that memory checkers detect a driver that
-    // reads an old reply.
+    // The last reply. The string is allocated again for each task, so that memory checkers detect a
+    // driver that reads an old reply.
     std::unique_ptr<std::string> m_reply OS_GUARDED_BY(m_lock);
+    // The last result of ExecuteScript, which is allocated again for each call, too.
     std::unique_ptr<std::string> m_scriptError OS_GUARDED_BY(m_lock);
     uint64_t m_replyCount OS_GUARDED_BY(m_lock) = 0;
 };

@@ -20,9 +20,10 @@ struct Page {
     void Draw(Canvas* a_canvas) const;
     void DrawSheetNumber(Canvas* a_canvas, int a_number) const;
 
-    // The sheet's number is drawn between these positions, in 1/1200 inch. Leave some space below
-    // the number, because the class Picture may cut off the end of this area.
+    // The top of the area in which the sheet's number is drawn, in 1/1200 inch.
     static constexpr int NumberTop = 560;
+    // The end of the area in which the sheet's number is drawn. Leave some space below the number,
+    // because the class Picture may cut off the end of this area.
     static constexpr int NumberEnd = 2000;
 
     // The position of the barcode in 1/1200 inch.

@@ -99,8 +99,9 @@ public:
     Output PopOutput();
     // Deletes an image that the driver doesn't need any more. Returns false if the file is unknown.
     bool DeleteImageFile(const std::string& a_file);
-    // Returns true if the driver is waiting and must be called now, because there is a result or
-    // the connection is lost (a_isConnectionLost). Returns true only once for each wait.
+    // Returns true if the callback for which the driver is waiting must be called now, because
+    // PopOutput has a result or the connection is lost (a_isConnectionLost). Returns true only once
+    // for each wait.
     bool ShouldCallWaitingDriver(bool a_isConnectionLost);
 
     struct Counts {

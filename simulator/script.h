@@ -16,7 +16,8 @@ std::string ExecuteScriptLines(ComponentState* a_state, std::string_view a_lines
 // a_command.
 ScriptEffects ExecuteScriptLinesForCommand(ComponentState* a_state, std::string_view a_command);
 
-// Functions for the implementations of script lines.
+// ---- Functions for the implementations of script lines
+
 std::string_view RemoveFirstWord(std::string_view* a_text); // removes the first word and returns it
 // Returns std::nullopt unless a_word is a number that isn't negative.
 std::optional<int> ParseUnsigned(std::string_view a_word);

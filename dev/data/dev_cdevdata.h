@@ -44,12 +44,11 @@ public:
     // <interfaceclose>.
     bool DataEntry(const char* a_task, const char** a_reply, CDev* a_driverSession = nullptr);
 
-    // Call CreateOnlineFile when a device has been opened, and DestroyOnlineFile when it is closed.
-    // CreateOnlineFile stores the device's serial number, which the functions below need.
-    //
-    // For some front ends, CreateOnlineFile also creates the file `online`, which shows other
+    // Call this when a device has been opened. Stores the device's serial number, which the
+    // functions below need. For some front ends, also creates the file `online`, which shows other
     // programs that the scanner is open.
     void CreateOnlineFile(EDBID_FIRMWARE a_device, CDatabase& a_database);
+    // Deletes the file `online` if there is one. Call this when the device is closed.
     void DestroyOnlineFile(EDBID_FIRMWARE a_device);
 
     // Updates the stored description of the scanner, which includes its meters. Programs can read

@@ -32,13 +32,14 @@ struct DevDebugSettings {
     bool hasDifferentSwitches = false; // the programs' files contain different switches
 };
 
-// These functions write and read the debug settings of all programs in DevDebugProgram. Keep a
-// DevDataFolderLock of the model open during these calls, so that no other process changes the
-// files.
+// Writes the debug settings of all programs in DevDebugProgram to their files. Keep a
+// DevDataFolderLock of the model open during this call, so that no other process changes the files.
 //
 // Some programs have separate INI files for each user. a_userName selects the user. If it is empty,
 // the files that this process uses are selected.
 EOSSTS DevWriteDebugSettings(const DevDebugSettings& a_settings, const std::string& a_userName);
+// Reads the debug settings of all programs in DevDebugProgram. For a_userName and the necessary
+// lock, see DevWriteDebugSettings.
 EOSSTS DevReadDebugSettings(const std::string& a_userName, DevDebugSettings* a_settings);
 
 // A key in a program's INI file that is to be changed or deleted.

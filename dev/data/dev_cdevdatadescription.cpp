@@ -48,8 +48,9 @@ void CDevData::UpdateDeviceXml(EDBID_FIRMWARE a_device, CDatabase& a_database,
     }
 }
 
-// Reads the meters of a device for a log. Returns nothing if this fails. Also returns nothing for
-// the feeder if its meters in `device.xml` are still up to date.
+// Queries the meters of a device for a log. Returns nothing if this fails, or if the device is the
+// feeder and its meters in `device.xml` are still up to date. The log then contains the meters from
+// this file.
 static DevFacts QueryMetersForLog(EDBID_FIRMWARE a_device, CDatabase& a_database, CDev& a_session)
 {
     DevFacts meters;

@@ -79,6 +79,7 @@ inline constexpr std::array<int, 4> g_devHistoryBins = {DB_BIN_BITONAL_FRONT, DB
 // values of each setting.
 //
 // An id of 255 or more is written as two bytes: 255, and the id minus 255.
+
 inline constexpr uint8_t g_devSettingsSidesEqual = 1; // front and rear have the same settings
 inline constexpr uint8_t g_devSettingsRules = 2;      // there are sorting rules
 inline constexpr uint8_t g_devSettingsLongId = 255;   // first byte of a long id

@@ -263,8 +263,8 @@ bool HistoryReporter::ReadItem(char a_letter, HistoryInput* a_input)
     return true;
 }
 
-// Reads a table, whose rows contain a number and a value each. If the history was cut off in the
-// table, a_tableXml is empty, which isn't an error.
+// Reads a table, whose rows contain a number and a value each. a_tableXml is empty if the history
+// ends in the middle of the table. This isn't an error.
 bool HistoryReporter::ReadTable(std::string_view a_tableXml,
                                 std::map<unsigned, std::string>* a_table) const
 {

@@ -58,20 +58,26 @@ private:
     CommandResult InterfaceClose(const OsXmlNode& a_command);
     CommandResult Set(const OsXmlNode& a_command);
     CommandResult SetAccumulators(const OsXmlNode& a_command);
-    // Defined in dev_cdevdataxmldebug.cpp.
+
+    // ---- Defined in dev_cdevdataxmldebug.cpp
+
     CommandResult ReportPossibleDebugSettings(const OsXmlNode& a_command);
     CommandResult ReportDebugSettings(const OsXmlNode& a_command);
     CommandResult ChangeDebugSettings(const OsXmlNode& a_command);
     CommandResult ChangeIniKeyOfProgram(const OsXmlNode& a_command);
     bool StoreDebugSettings(const OsXmlNode& a_debugElement) const;
-    // Defined in dev_cdevdataxmlexport.cpp.
+
+    // ---- Defined in dev_cdevdataxmlexport.cpp
+
     CommandResult Export(const OsXmlNode& a_command);
     CommandResult ExportDeviceList(const OsXmlNode& a_command);
     CommandResult ExportProfiles(const OsXmlNode& a_command);
     CommandResult ExportLogs(const OsXmlNode& a_command);
     CommandResult BeginQueryOrCancelLogExport(const OsXmlNode& a_command);
     CommandResult Import(const OsXmlNode& a_command);
-    // Defined in dev_cdevdataxmlhistory.cpp.
+
+    // ---- Defined in dev_cdevdataxmlhistory.cpp
+
     CommandResult ExportHistories(const OsXmlNode& a_command);
     CommandResult ReportHistory(const OsXmlNode& a_command);
     CommandResult DeleteHistory(const OsXmlNode& a_command);

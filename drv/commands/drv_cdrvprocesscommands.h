@@ -95,7 +95,8 @@ constexpr DrvCommandGroup DrvCreateCommandGroup()
             }};
 }
 
-// All groups of commands. When you add a group, also add it to CDrvDispatch::GetCommandGroups.
+// ---- All groups of commands. When you add a group, also add it to CDrvDispatch::GetCommandGroups.
+
 extern const DrvCommandGroup g_drvOpenCommands;
 extern const DrvCommandGroup g_drvSessionCommands;
 extern const DrvCommandGroup g_drvScanCommands;

@@ -23,8 +23,8 @@ public:
 private:
     using ReportFunction = EOSSTS (DrvGetCommand::*)();
 
-    // Returns the function that writes the report for m_id. An ID that is neither in the table nor
-    // in FindRequestedLog is the name of a setting.
+    // Returns the function that writes the report for m_id. If m_id is neither in s_reports nor the
+    // ID of a log (FindRequestedLog), it is the name of a setting.
     ReportFunction FindReportFunction() const
     {
         static constexpr std::pair<std::string_view, ReportFunction> s_reports[] = {

@@ -24,7 +24,8 @@ static void AddError(OsJsonWriter& a_json, std::string_view a_action, const Swor
     });
 }
 
-// Writes a value as a number without leading zeros, as a constant such as true, or as a string.
+// Adds a value to the reply: as a number if it consists of digits, as a constant such as true, or
+// as a string. Leading zeros of numbers are removed.
 static void AddValue(OsJsonWriter& a_json, const std::string& a_value)
 {
     const bool isWord = a_value == "true" || a_value == "false" || a_value == "null";

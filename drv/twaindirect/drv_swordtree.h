@@ -66,8 +66,9 @@ struct SwordNode {
     bool IsDriverSpecific() const { return owner == SwordVendorKind::OWN; }
 };
 
-// Each of the following classes is an entry of a JSON array in a TWAIN Direct task. ms_list is the
-// name of the array. ms_word is the name of the member whose value is in SwordNode::word.
+// ---- The entries of the JSON arrays in a TWAIN Direct task. ms_list is the name of the array.
+// ms_word is the name of the member whose value is in SwordNode::word.
+
 struct CSwordValue : SwordNode {
     static constexpr std::string_view ms_list = "values", ms_word = "value";
     int number = 0; // value of the setting
@@ -113,6 +114,7 @@ struct CSwordAction : SwordNode {
     }
 };
 
+// A complete TWAIN Direct task.
 struct CSwordTask {
     std::vector<CSwordAction> actions;
     SwordError error; // error that doesn't belong to an action

@@ -356,8 +356,8 @@ void CDrvAssistant::DiscardShownImage(const OsXmlNode& a_command)
     ExecuteDeferredActions(actions);
 }
 
-// Sends the user's answer to the scanner. Ignores answers that arrive before the end of the
-// doubtful sheet, or after another answer.
+// Sends the user's answer about a doubtful sheet to the scanner. Ignores answers while the images
+// of this sheet are still arriving, and all answers after the first one.
 void CDrvAssistant::HandleUserAnswer(const OsXmlNode& a_command)
 {
     DeferredActions actions;

@@ -25,8 +25,9 @@ public:
     bool InterceptOutputForAssistant(EDEVSTS a_status, const char* a_reportXml,
                                      const char* a_userActionXml);
 
-    // Call these functions when a scan begins and ends. The assistant is only started in between.
+    // Allows this object to start the assistant. Call this when a scan begins.
     void ScanBegin();
+    // Ends the assistant. Call this when a scan ends.
     void ScanEnd();
     // Call this when the answer to a question is sent to the scanner. Ends the assistant if the
     // configuration requires a new one for each question (DB_CFGTAG_FORCE_DRIVER_ASSISTANT_BOUNCE).

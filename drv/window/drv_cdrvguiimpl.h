@@ -25,13 +25,13 @@ public:
     // Ends the settings window's program, and waits until the threads of this object have ended.
     void Stop();
 
-    // These functions send XML elements to the settings window's program. They return immediately
-    // and are thread-safe. SendReplyToProgram sends the reply to the program's task with the ID
-    // a_taskId.
+    // Replies to the task a_taskId of the settings window's program. Returns immediately.
+    // Thread-safe.
     void SendReplyToProgram(int64_t a_taskId, std::string a_messageXml)
     {
         m_link.QueueReply(a_taskId, std::move(a_messageXml));
     }
+    // Sends XML elements to the settings window's program. Returns immediately. Thread-safe.
     void SendToProgram(std::string a_messageXml)
     {
         m_link.QueueMessageToProgram(std::move(a_messageXml));

@@ -28,10 +28,9 @@ struct DrvLinkNames {
     const char* toDriver;           // "GUI2DRV": channel to the driver
     const char* toProgramLogPrefix; // "drv2g>>>": prefix of log lines about toProgram
     const char* toDriverLogPrefix;  // "g2drv>>>": the same for toDriver
-    // Names of the threads.
-    const char* dispatcher;
-    const char* writer;
-    const char* reader;
+    const char* dispatcher;         // name of the dispatcher thread
+    const char* writer;             // name of the writer thread
+    const char* reader;             // name of the reader thread
 };
 
 // The program that a CDrvLink starts.
@@ -108,13 +107,13 @@ public:
     // wait for the program.
     bool IsProgramRunning() const { return m_state != State::ENDED; }
 
-    // These functions queue a message to the settings window or the assistant, and return
-    // immediately. QueueReply replies to the program's task with the ID a_taskId. Messages are
-    // discarded after the program has exited.
+    // Queues a message to the settings window or the assistant, and returns immediately. Messages
+    // are discarded after the program has exited.
     void QueueMessageToProgram(std::string a_messageXml)
     {
         Add({std::nullopt, std::move(a_messageXml)});
     }
+    // Like QueueMessageToProgram, but replies to the program's task with the ID a_taskId.
     void QueueReply(int64_t a_taskId, std::string a_messageXml)
     {
         Add({a_taskId, std::move(a_messageXml)});

@@ -158,7 +158,9 @@ constexpr DrvUiCommandGroup DrvUiCreateCommandGroup()
             [](const DrvUiParts& a_parts) -> OsPtr<CDrvUiCommands> { return OS_NEED(T, a_parts); }};
 }
 
-// When you add a group, also add it to GetCommandGroups() in drv_cdrvguiimpl.cpp.
+// ---- All groups of commands. When you add a group, also add it to GetCommandGroups() in
+// drv_cdrvguiimpl.cpp.
+
 extern const DrvUiCommandGroup g_drvUiReadyCommands;       // drv_uiready.cpp
 extern const DrvUiCommandGroup g_drvUiScanCommands;        // drv_uiscan.cpp
 extern const DrvUiCommandGroup g_drvUiGetCommands;         // drv_uiget.cpp

@@ -48,9 +48,11 @@ struct DrvUiMessageRow {
 
 // Returns the row for a message, or null if there is none.
 const DrvUiMessageRow* DrvUiFindMessageRow(const DrvUiMessage& a_message);
-// These functions return XML elements for the settings window's program: a message, an element that
-// closes a dialog, and an element that opens or closes the settings window.
+// Returns XML elements that make the settings window's program show a message.
 std::string DrvUiCreateMessageElements(CDatabase& a_database, const DrvUiMessageRow& a_row,
                                        const DrvUiMessage& a_message);
+// Returns an XML element that makes the settings window's program close a dialog.
 std::string DrvUiCreateCloseDialogElement(EDEVDLG a_dialog);
+// Returns an XML element that opens the settings window. If a_windowMode is DEV_MSG_UIDESTROY, the
+// element closes the window instead.
 std::string DrvUiCreateSettingsWindowElement(EDEVMSG a_windowMode, bool a_isModal);

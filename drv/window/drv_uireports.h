@@ -38,11 +38,11 @@ public:
     // Like CreateFullReport, but for the settings with the keywords a_keywords.
     std::string CreateFullReportForSettings(const std::vector<std::string>& a_keywords);
 
-    // These functions return single parts of the report that CreateFullReport creates for the
-    // settings window: the image areas of the current camera, the values of the settings, and their
-    // access.
+    // Returns a report with the image areas of the current camera's windows.
     std::string ReportImageAreasOfCamera() { return ReportImageAreasOfCamera(m_registeredIds); }
+    // Returns a report with the values of the registered settings.
     std::string ReportValues() { return ReportValues(m_registeredIds); }
+    // Returns a report with the access of the registered settings.
     std::string ReportAccesses() { return ReportAccesses(m_registeredIds); }
     // Returns the keywords for which the last call of CreateFullReportForSettings has found no
     // setting. If there are none, returns such keywords from RegisterSettingsToReport.
@@ -53,20 +53,24 @@ public:
     std::string ReportSelectedLog();   // the scanner's log that the user has selected
     std::string ReportDebugSettings(); // the debug settings, such as the log level
 
-    // These functions return reports about settings that have changed since
+    // Returns a report about the settings whose value, possible values or access have changed since
     // CDatabase::NotifyResetAll was called.
     std::string ReportAllChanges()
     {
         return ReportConstraintChanges() + ReportValueChanges() + ReportAccessChanges();
     }
+    // Like ReportAllChanges, but only for changes of possible values.
     std::string ReportConstraintChanges();
+    // Like ReportAllChanges, but only for changes of values.
     std::string ReportValueChanges();
+    // Like ReportAllChanges, but only for changes of access.
     std::string ReportAccessChanges();
 
     // Returns a report with the value of a_setting.
     std::string ReportValue(const DbSetting& a_setting);
-    // Returns true if ReportAllChanges reports changes of a_setting. It skips settings that the
-    // settings window hasn't registered, and settings of cameras other than the current one.
+    // Returns true if ReportAllChanges reports changes of a_setting. This isn't the case for
+    // settings that the settings window hasn't registered, and for settings of other cameras than
+    // the current one.
     bool IsSettingToReport(const DbSetting& a_setting);
     // Writes the values of the settings with the keywords a_keywords to *a_report. Returns false if
     // a value has no keyword.

@@ -14,8 +14,9 @@
 #include "drv/window/drv_uitext.h"
 #include "os/base/os_coslog.h"
 
-// Reports the regions of the current camera's windows. Each region has the name of the current
-// window as its <windowid>, because the settings window only reads the camera from this name.
+// Reports the image area of each window of the current camera. All areas get the same <windowid>,
+// the name of the current window, because the settings window's program only reads the camera from
+// <windowid>.
 std::string CDrvUiReports::ReportImageAreasOfCamera(const Ids& a_ids)
 {
     static constexpr std::pair<const char*, EDBID> s_frame[] = {

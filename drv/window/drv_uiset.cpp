@@ -63,14 +63,16 @@ public:
         SendStatusReply(a_request, DRV_STS_SUCCESS, reports + m_reports.ProfileItem());
     }
 
-    // SuspendUpdates is called before several changes that belong together, and ResumeUpdates after
-    // them. The settings window gets the new settings only at the end.
+    // Called before several changes that belong together. Until ResumeUpdates is called, SetValue
+    // neither reports changed settings nor updates the preview.
     void SuspendUpdates(const DrvUiRequest& a_request)
     {
         m_areUpdatesSuspended = true;
         m_preview.pendingUpdate = {};
         SendStatusReply(a_request, DRV_STS_SUCCESS);
     }
+    // Called after the changes that have followed SuspendUpdates. Sends all settings to the
+    // settings window, and updates the preview if necessary.
     void ResumeUpdates(const DrvUiRequest& a_request)
     {
         m_areUpdatesSuspended = false;
@@ -105,9 +107,9 @@ private:
             return;
         }
         m_database.NotifyResetAll();
-        // The update can change settings, so send the changes to the settings window. For example,
-        // the preview mode is turned off if the user doesn't want a new preview.
         m_preview.UpdatePreviewIfNeeded();
+        // The update of the preview can change settings. For example, the preview mode is turned
+        // off if the user doesn't want a new preview. Send these changes to the settings window.
         const std::string changes = m_reports.ReportValueChanges();
         if (!changes.empty()) {
             m_gui.SendToProgram(changes);
