@@ -25,8 +25,9 @@ EDBSTS CDatabase::SetWindow(int a_window)
     return status == DB_STS_SUCCESS ? DbSetting(&window).Set(a_window) : status;
 }
 
-// Selects a camera that is on, if possible in the current window. Prefers a front camera with the
-// image type that comes first in the list of WINDOWBIN.
+// Selects a camera that is on, if possible in the current window, and there on the front. If both
+// front cameras are on, selects the one with the image type of the first value in the list of the
+// setting WINDOWBIN.
 EDBSTS CDatabase::SetCurrentWindowBin()
 {
     const OsGuard guard(g_dbLock);

@@ -95,8 +95,9 @@ static void TurnOnFoldedSheetCameras()
 // pages is on: the scanner then delivers a bitonal image instead of a color image if a page has no
 // color.
 //
-// If the color camera is off in the base window, its images in other windows may show only parts of
-// the page. The bitonal camera then stays on in all windows in which the color camera is off.
+// Exception: if the color camera is off in the base window, the bitonal camera stays on in all
+// windows in which the color camera is off. Otherwise, there might be no image that shows the whole
+// page.
 static void TurnOffBitonalCamera(EDBBIN a_bin)
 {
     const EDBBIN color = DbIsColorBin(a_bin) ? a_bin : DbGetCameraForOtherImageType(a_bin);

@@ -96,8 +96,8 @@ private:
             a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED) {
             SelectCameraOnSide(false);
         } else if (a_sleeve != DB_ID_SLEEVEDOCUMENT_ENUM_NONE && isOneSided) {
-            // INPUTDOCUMENT has already reacted to SLEEVEDOCUMENT, so it contains the side that is
-            // scanned.
+            // The setting INPUTDOCUMENT contains the scanned side. This setting has already been
+            // adapted to the new value of SLEEVEDOCUMENT.
             SelectCameraOnSide(Is(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR).IsTrueFor(*this));
         }
     }

@@ -8,18 +8,26 @@
 // images.
 inline constexpr std::initializer_list<const char*> g_dbAnyPrinter = {"printer", "printonimage"};
 
-// Access rules (see DbRules::accessRules) for the settings that determine the printed text. They
-// enable these settings while printing is on.
+// ---- Access rules for the settings that determine the printed text (see DbRules::accessRules)
+
+// Enables the setting while the text is printed into the images of the front.
 inline constexpr DbAccessRule g_dbPrintsFront = {
     AndChangeable(Is(DB_ID_PRINTONIMAGEFRONT_ENUM_TRUE)), DB_ACCESS_READWRITE};
+// Enables the setting while the text is printed into the images of the rear.
 inline constexpr DbAccessRule g_dbPrintsRear = {AndChangeable(Is(DB_ID_PRINTONIMAGEREAR_ENUM_TRUE)),
                                                 DB_ACCESS_READWRITE};
+// Disables the setting while the imprinter is off.
 inline constexpr DbAccessRule g_dbPrintsNothing = Unless(Is(DB_ID_PRINTERENABLED_ENUM_TRUE));
+// Disables the setting while the paper source is the flatbed.
 inline constexpr DbAccessRule g_dbPrintsNoFlatbed = {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED)};
+// Shows the setting as disabled while the test print is on.
 inline constexpr DbAccessRule g_dbPrintsTest = {Is(DB_ID_PRINTERTEST_ENUM_TRUE),
                                                 DB_ACCESS_READWRITEDISABLED};
+// All rules above. The first one that applies is used.
 inline constexpr std::initializer_list<DbAccessRule> g_dbPrinting = {
     g_dbPrintsFront, g_dbPrintsRear, g_dbPrintsNothing, g_dbPrintsNoFlatbed, g_dbPrintsTest};
+
+// ---- Counters
 
 // A counter in a printed or stamped text, or the value to which such a counter is reset. Another
 // setting limits the number of digits. If Validate returns DB_STS_BADVALUE for the current number,

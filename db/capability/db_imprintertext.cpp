@@ -217,8 +217,8 @@ DB_CLASS(PRINTERWRITESEQUENCEMESSAGE4, s_part)
 DB_CLASS(PRINTERWRITESEQUENCEMESSAGE5, s_part)
 DB_CLASS(PRINTERWRITESEQUENCEMESSAGE6, s_part)
 
-// The codes that users can select for the text. If the model doesn't support image addresses, the
-// codes for their fields are removed.
+// The parts from which users can compose the printed text, such as the date. If the model doesn't
+// support image addresses, the parts that contain an image address aren't offered.
 class CPRINTERWRITESEQUENCE final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;
@@ -328,8 +328,8 @@ private:
         return DbGetDatabase().Config().Exists("iawritesequence160");
     }
 
-    // Adapts a string of codes from a model with image addresses to a model without them, or vice
-    // versa.
+    // Converts the codes of the printed text if they were saved with another model. Models with
+    // image addresses can have several texts, and other models only one.
     void AdaptCodesToModel()
     {
         const OsGuard guard(g_dbLock); // required by DbSetting::GetValueList

@@ -125,7 +125,8 @@ DB_INDEXED(PATCHTRANSFER, ACCESS | SEND)
 
 DB_RULES(CHECKDIGIT, {.requiredKeys = {"iacheckdigit"}})
 
-// This setting also exists on models that can't index documents.
+// A copy of the selected template for image addresses. This setting also exists on models that
+// can't index documents, so FixDefault doesn't require a CDbIa object.
 class CIMAGEADDRESSTEMPLATES_PREV final : public CDbIndexed<CDbEnum, 0> {
 public:
     void FixDefault() override { CDbEnum::FixDefault(); }

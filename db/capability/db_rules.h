@@ -55,7 +55,8 @@ struct DbCondition {
     bool (*customCheck)(const CDbDatum& a_ruleOwner) = nullptr;
 
     // Returns true if the condition is met. a_ruleOwner is the setting whose rule contains the
-    // condition. If a_ruleOwner is a machine setting, one matching camera is enough.
+    // condition. If a_ruleOwner is a machine setting, it is enough if one camera meets the
+    // condition.
     bool IsTrueFor(const CDbDatum& a_ruleOwner) const;
     // Returns true if a_setting is the setting of this condition and has a matching value.
     bool MatchesIdAndValueOf(const CDbDatum& a_setting) const;
@@ -223,17 +224,24 @@ struct DbRules {
 
 // ---- Functions that apply a row
 
-// Adapt a setting to the model, as its row (a_rules) specifies: the access, the list of values, and
-// the limits. Return false if the model doesn't support the setting.
+// Returns true if the model has the keys that the row a_rules requires. Otherwise, sets the access
+// of a_setting to DB_ACCESS_UNDEFINED.
 bool DbAdaptAccessAndCheckSupport(CDbDatum& a_setting, const DbRules& a_rules);
+// Adapts the list of values of a_enum to the model, as the row a_rules specifies. Returns false if
+// the model doesn't support the setting.
 bool DbAdaptListAndCheckSupport(CDbEnum& a_enum, const DbRules& a_rules);
+// Adapts the limits of a_range to the model, as the row a_rules specifies. Returns false if the
+// model doesn't support the setting.
 bool DbAdaptLimitsAndCheckSupport(CDbRange& a_range, const DbRules& a_rules);
-// Do the work of FixAccess, ReactToChange, GetTriggerSettings, ReactsToAccessChanges and
-// ReactsToSettingOfCamera (see CDbDatum) for a setting with a row.
+// Does the work of CDbDatum::FixAccess for a setting with the row a_rules.
 void DbApplyAccessRules(CDbDatum& a_setting, const DbRules& a_rules);
+// Does the work of CDbDatum::ReactToChange for a setting with the row a_rules.
 void DbReactToChange(CDbDatum& a_setting, const DbRules& a_rules, const CDbDatum& a_changed);
+// Does the work of CDbDatum::GetTriggerSettings for a setting with the row a_rules.
 std::vector<EDBID> DbGetTriggerSettings(EDBID a_ownId, const DbRules& a_rules);
+// Does the work of CDbDatum::ReactsToAccessChanges for a setting with the row a_rules.
 bool DbReactsToAccessChanges(const DbRules& a_rules);
+// Does the work of CDbDatum::ReactsToSettingOfCamera for a setting with the row a_rules.
 bool DbReactsToSettingOfCamera(EDBBIN a_ownBin, const DbRules& a_rules, EDBID a_changedId,
                                EDBBIN a_changedBin);
 

@@ -29,9 +29,12 @@ class COsXmlTask;
 //
 // To find, read or change a single setting, use DbGetSetting (db_setting.h). This class contains
 // the functions that concern many settings.
+//
+// The task lock, and not the database lock, protects the records that this class returns
+// (db_records.h).
 class CDatabase {
 public:
-    // Defined in load/db_cdatabase.cpp.
+    // ---- Defined in load/db_cdatabase.cpp
 
     // Creates all settings. They have no values and count as unsupported until Load is called. If
     // the process already has a database, this one has no settings, and Load fails.
@@ -46,77 +49,87 @@ public:
     // CDbSorter. See CDbConfig::ProcessReportInquiry.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
 
-    // The objects that write the reply to a task (GetXmlTask) and the tasks for the devices
-    // (GetDbMakeXml). Each object has a separate text for each thread.
+    // Returns the object that writes the replies to tasks. Each thread writes its own reply.
     COsXmlTask* GetXmlTask() { return m_reply.get(); }
+    // Returns the object that writes tasks for the device libraries and the imaging component. Each
+    // thread writes its own task.
     COsXmlTask* GetDbMakeXml() { return m_setup.get(); }
-    // The number of the current reply: the attribute `id` of its <task> element.
+    // Sets the number of the next reply, which becomes the attribute `id` of <task> in the reply.
     void SetTaskId(int a_id);
     int GetTaskId() const;
-    // The number of the task that the current reply answers: the attribute `reply` of the reply's
-    // <task> element.
+    // Sets the number of the task that the next reply answers. This number becomes the attribute
+    // `reply` of <task> in the reply.
     void SetReplyId(int64_t a_id);
     int64_t GetReplyId() const;
     // Starts a reply that contains a status. If a_isComplete is true, the reply is also completed.
     // The reply is written to a_task, by default GetXmlTask().
     void CreateTaskReportStatus(const char* a_status, COsXmlTask* a_task, bool a_isComplete);
 
-    // A message that the device library sends to the imaging component, or the other way round.
-    // a_isFromImaging is true if the imaging component has sent it. Null deletes the message.
+    // Stores a message from the imaging component to the device library if a_isFromImaging is true,
+    // otherwise a message in the other direction. Null deletes the message.
     void SetData(const char* a_message, bool a_isFromImaging);
+    // Returns the message that SetData has stored, or an empty string.
     std::string GetData(bool a_isFromImaging) const;
 
-    // See CDbDatum::SetDbState.
+    // See the functions of CDbDatum with the same names.
     static void SetDbState(EDBSTATE a_state) { CDbDatum::SetDbState(a_state); }
     static void ClearDbState(EDBSTATE a_state) { CDbDatum::ClearDbState(a_state); }
     static bool TestDbState(EDBSTATE a_state) { return CDbDatum::TestDbState(a_state); }
-    // The device from which the current or last scan takes its sheets.
+    // Stores from which device the current scan takes its sheets.
     void SetScanSource(EDBSCANSOURCE a_source);
+    // Returns the device from which the current or last scan takes its sheets.
     EDBSCANSOURCE GetScanSource() const;
 
-    // The parts of the database.
+    // ---- The parts of the database
+
     CDbConfig& Config() { return *m_config; }             // the features that the model supports
     CDbProfileList& GetProfiles() { return *m_profiles; } // the saved settings
     CDbSorter* GetDbSorter() { return m_sorter.get(); }   // the sorting rules
     CDbIa* GetDbIa() { return m_ia.get(); } // image addresses; null if the model has none
     CDbStamps* GetDbStamps() { return m_stamps.get(); }    // graphics for stamps
     CDbVersion* GetDbVersion() { return m_version.get(); } // versions of the scanner and the driver
-    // Records that other parts of the driver read and change (see db_records.h). The task lock
-    // protects them.
+    // Returns the values that replace those of settings in the scan setup.
     DbOverride* GetOverride() { return &m_override; }
+    // Returns the settings for the scan from which the scanner learns a custom dropout color.
     DbEcdoCustomSettings* GetEcdoCustomSettings() { return &m_ecdoCustomSettings; }
+    // Returns which logs and images are written to diagnose faults.
     DbDebugSettings* GetDebugSettings() { return &m_debugSettings; }
-    // The options of the simulator: those that users have selected, and those that the device
-    // library offers.
+    // Returns the options of the simulator that users have selected.
     DbSimulatorOptions* GetSimulatorOptions() { return &m_simulatorOptions; }
+    // Returns the options of the simulator that the device library offers.
     DbSimulatorOptions* GetSupportedSimulatorOptions() { return &m_supportedSimulatorOptions; }
 
-    // Defined in db_cdatabasefind.cpp.
+    // ---- Defined in db_cdatabasefind.cpp
 
     // Returns true if the model supports the setting a_id.
     bool IsIdSupported(int a_id);
     // Like IsIdSupported, but ignores cameras for which the access is DB_ACCESS_DISABLED or
     // DB_ACCESS_HIDDEN.
     bool IsIdSupportedAndNotHidden(int a_id);
-    // Like IsIdSupported, but only check the cameras for color images or for bitonal images.
+    // Like IsIdSupported, but only checks the cameras for color images.
     bool IsIdColor(int a_id);
+    // Like IsIdSupported, but only checks the cameras for bitonal images.
     bool IsIdBitonal(int a_id);
     // Finds a setting by its name, such as XRESOLUTION, or by its name in tasks for the device
     // library, such as imageresolutionx.
     DbSetting FindFromName(int a_bin, const char* a_name);
-    // The current window, and the number that stands for the current camera and this window (see
-    // DbGetWindowBin). Commands that name no window or camera use these.
+    // Returns the current window, to which commands apply if they name no window.
     EDBID_WINDOW GetWindow();
+    // Returns the number that stands for the current camera and its window (see DbGetWindowBin).
+    // Commands apply to this camera if they name no camera.
     EDBID_WINDOWBIN GetWindowBin();
     int GetWindowMax() const; // number of windows that the model has
     // Returns the keyword for a_access in replies.
     static const char* GetAccessTag(EDBACCESS a_access);
-    // Find the record of a setting by its number, by its name in tasks for the device library, such
-    // as "ecdo", or by its name in commands of front ends and in profiles, such as "ecdoenum".
-    // Return null if there is none.
+    // Returns the record of the setting with the number a_id, or null if there is none.
     DbLookup2* LookupEdbid(int a_id);
+    // Returns the record of a setting, or null if there is none. a_keyword is the name of the
+    // setting in tasks for the device library, such as "ecdo".
     DbLookup2* LookupLexicon(const char* a_keyword);
+    // Returns the record of a setting, or null if there is none. a_keyword is the name of the
+    // setting in profiles and in commands of front ends, such as "ecdoenum".
     DbLookup2* LookupDriverLexicon(const char* a_keyword);
+    // Returns the object that contains the records of all settings.
     CDbLookup* GetSettingLookup() { return m_lookup.get(); }
     void LookupDump(const char* a_fileName); // see CDbLookup::Dump
     // Registers a callback that exchanges the value of a setting with the device (see
@@ -124,7 +137,7 @@ public:
     void RegisterCallback(EDBCALLBACK a_occasion, int a_id, int a_bin,
                           DbDeviceCallback* a_callback);
 
-    // Defined in db_cdatabaselabel.cpp.
+    // ---- Defined in db_cdatabaselabel.cpp
 
     // Loads the labels of all settings and values in the current language.
     void UpdateLabels();
@@ -134,7 +147,7 @@ public:
     // The result consists of the name, a null character and the text.
     std::string LabelGet(const char* a_name, const char* a_fallback, int a_index = -1);
 
-    // Defined in load/db_cdatabasepass.cpp.
+    // ---- Defined in load/db_cdatabasepass.cpp
 
     // Determines for all settings whether they can be changed now.
     void FixAccessAll();
@@ -144,27 +157,34 @@ public:
     // Undoes FixDefaultAll, so that another front end can use the database. The settings have their
     // built-in lists, limits and values again.
     void ResetForNewSession();
-    // Remember all settings for one purpose, and restore them later. See DbSnapshotKind.
+    // Remembers all settings, so that RestoreAll can restore them, for example if the user cancels
+    // the settings window.
     void RememberAll(DbSnapshotKind a_purpose);
+    // Restores the settings that RememberAll has remembered for the same purpose.
     void RestoreAll(DbSnapshotKind a_purpose);
 
-    // Defined in db_cdatabasenotify.cpp.
+    // ---- Defined in db_cdatabasenotify.cpp
 
-    // Enumerate the settings that CDbNotify has marked with a_change, such as DB_NOTIFY_VALUE for a
-    // new value. After the last setting, the result is empty.
+    // Returns the first setting for which CDbNotify has recorded the change a_change, such as
+    // DB_NOTIFY_VALUE for a new value. The result is empty if there is none.
     DbSetting NotifyGetFirst(EDBNOTIFY a_change);
+    // Returns the next setting after a_setting for which the change a_change is recorded. The
+    // result is empty after the last one.
     DbSetting NotifyGetNext(EDBNOTIFY a_change, const DbSetting& a_setting);
+    // Records that a_setting has changed. a_changes says what has changed, as bits of EDBNOTIFY.
     void NotifySet(unsigned a_changes, CDbDatum* a_setting);
-    void NotifyResetAll();      // values, access, lists and limits
-    void NotifyResetProfiles(); // differences from the profile
+    // Removes the records of all changed values, access, lists and limits.
+    void NotifyResetAll();
+    // Removes the records of all differences between settings and the current profile.
+    void NotifyResetProfiles();
 
-    // Defined in db_cdatabasedump.cpp.
+    // ---- Defined in db_cdatabasedump.cpp
 
     // Writes all settings of the base window to a file in the log folder. The time is added to
     // a_fileName, which is TavDbFixed.txt by default.
     void Dump(const char* a_fileName);
 
-    // Defined in db_cdatabasedefault.cpp.
+    // ---- Defined in db_cdatabasedefault.cpp
 
     // Replaces the default list of a_enum with the values that the model lists for this setting,
     // except "none" if a_isNoneSkipped is true. a_prefix selects the list of another component,
@@ -189,17 +209,21 @@ public:
     // Returns true if a_value, a value of the setting ECDO, drops several colors.
     bool IsEcdoMultipleColor(int a_value);
 
-    // Defined in db_cdatabasedevice.cpp.
+    // ---- Defined in db_cdatabasedevice.cpp
 
-    // The model and the connection of the feeder or the flatbed. Names that are longer than 31
-    // bytes are cut.
+    // Returns the name of the model of the feeder or the flatbed.
     std::string GetModelName(EDBID_FIRMWARE a_device) const;
+    // Stores the name of the model of the feeder or the flatbed. Only the first 31 bytes are
+    // stored.
     void SetModelName(EDBID_FIRMWARE a_device, const char* a_name);
+    // Returns the connection of the feeder or the flatbed, such as "usb".
     std::string GetWire(EDBID_FIRMWARE a_device) const;
+    // Stores the connection of the feeder or the flatbed. Only the first 31 bytes are stored.
     void SetWire(EDBID_FIRMWARE a_device, const char* a_wire);
-    // The device for which the scan setup is written now. It is 0 if the paper source selects the
-    // device. Use DbDeviceScope to set it.
+    // Returns the device that DbDeviceScope has selected for the scan setup, or 0 if the paper
+    // source selects the device.
     EDBID_FIRMWARE GetEdbidFirmwareForceDownload() const;
+    // Selects the device for the scan setup. Use DbDeviceScope instead of calling this function.
     void SetEdbidFirmwareForceDownload(EDBID_FIRMWARE a_device);
     // Returns the device that is selected in the setting FIRMWARE. Commands for maintenance, such
     // as diagnostic tests, apply to this device.
@@ -215,12 +239,15 @@ public:
     bool NeedScanFromFlatbed(bool a_isAnyFlatbed);
     // Returns true if the paper source doesn't include the flatbed.
     bool IsPapersourceADFSpecific();
-    // The front end's settings for encrypted images. They can contain passwords, so don't log them.
+    // Returns the front end's settings for encrypted images. These settings can contain passwords,
+    // so don't log them.
     std::string GetEncryptionProfile() const;
     void SetEncryptionProfile(const char* a_text);
-    // The color tables and dropout colors that the scanner offers. The task lock protects them.
+    // Returns the color tables that the scanner offers.
     std::vector<DbColorTable>& DeviceGetColorTableHeader() { return m_colorTables; }
+    // Returns the dropout colors that the scanner offers, except custom colors.
     std::vector<DbEcdo>& DeviceGetEcdoHeader() { return m_ecdo; }
+    // Returns the custom dropout colors, which the scanner has learned.
     std::vector<DbEcdo>& DeviceGetEcdoCustomHeader() { return m_ecdoCustom; }
     // Shows a_setting if the current device (GetFirmware) has the meter or calibration a_keyword.
     // Otherwise, hides a_setting.
@@ -237,7 +264,7 @@ public:
     // otherwise.
     void SetAccessDiag(CDbDatum& a_setting, const char* a_keyword);
 
-    // Defined in setup/db_cdatabasexml.cpp.
+    // ---- Defined in setup/db_cdatabasexml.cpp
 
     // A function that sends a task to the device library or to the imaging component.
     // GetDbMakeXml() contains the task. The function is called without the database lock. If it is
@@ -250,15 +277,17 @@ public:
     EOSSTS MakeXmlAll(const TaskSender& a_sendToImaging, const TaskSender& a_sendToDevice,
                       std::vector<std::string>* a_lastWindows = nullptr);
 
-    // Defined in setup/db_cdatabasexmlparts.cpp.
+    // ---- Defined in setup/db_cdatabasexmlparts.cpp
 
     // Adds an element with the value of a setting to a_task. a_elementName is the name of the
     // element, by default the keyword of the setting. Fails if the value is a string. Does nothing
     // if the model doesn't support the setting.
     EDBSTS MakeXmlAddArgument(COsXmlTask* a_task, int a_id, int a_bin, const char* a_elementName);
-    // Add the element <barcode> or <imagerotateorthogonalcharsetlist> with the settings of one
+    // Adds the element <barcode> to a_task, with the settings for the search for barcodes on one
     // side. a_sideKeyword is "front", "rear" or "flatbed".
     EDBSTS MakeXmlBarCodeSubCommand(COsXmlTask* a_task, const char* a_sideKeyword);
+    // Adds the element <imagerotateorthogonalcharsetlist> to a_task, with the characters by which
+    // the scanner finds out how the text on one side is oriented.
     EDBSTS MakeXmlImageRotateOrthogonalCharSetSubCommand(COsXmlTask* a_task,
                                                          const char* a_sideKeyword);
     // Returns true if a scan can deliver images of this camera in this window. A camera that is off
@@ -268,7 +297,7 @@ public:
     // Returns the value of the element <patchtogglestate> for a camera: "off", "on" or "alwayson".
     const char* GetPatchToggleState(EDBBIN a_bin);
 
-    // Defined in print/db_cdatabaseprint.cpp.
+    // ---- Defined in print/db_cdatabaseprint.cpp
 
     // Returns the parts of the text that the imprinter prints, such as the time or a counter. The
     // strings in the result are valid until the caller releases the database lock.
@@ -297,18 +326,21 @@ public:
     void SetLastPrinterError(const char* a_label);
     // Returns the message that SetLastPrinterError has stored, in the user's language.
     std::string GetLastPrinterError() const;
-    // Like SetLastPrinterError and GetLastPrinterError, but for values of the image address.
+    // Like SetLastPrinterError, but for values of the image address.
     void SetLastImageAddressError(const char* a_label);
+    // Returns the message that SetLastImageAddressError has stored, in the user's language.
     std::string GetLastImageAddressError() const;
 
-    // Defined in print/db_cdatabaseprinter.cpp.
+    // ---- Defined in print/db_cdatabaseprinter.cpp
 
     // Adapts the imprinter's text to a new indexing format: adds or removes the numbers of the
     // document and the sheet.
     void UpdatePrintString(int a_indexingFormat);
-    // Adapts a_setting, which turns printing on, to a new indexing format. Printing is only turned
-    // on if the new format requires printed numbers of documents. It is only turned off if the new
+    // Turns printing on or off after a change of the indexing format. Printing is only turned on if
+    // the new format requires printed numbers of documents. Printing is only turned off if the new
     // format has no such numbers and nothing else is printed.
+    //
+    // a_setting is the setting to change: PRINTERENABLED, PRINTONIMAGEFRONT or PRINTONIMAGEREAR.
     void TurnPrintingOnOff(CDbDatum* a_setting, int a_indexingFormat);
     // Returns true if the imprinter prints its text on the sheets.
     bool IsPhysicalPrintingEnabled();
@@ -321,17 +353,18 @@ public:
     // Returns true if a preview has to show the rear side, because the stamp is there.
     bool KeepStampingPreviewImageRear();
 
-    // Defined in cameras/db_cdatabasewindow.cpp.
+    // ---- Defined in cameras/db_cdatabasewindow.cpp
 
-    // Selects the current window.
+    // Selects the current window, to which commands apply if they name no window.
     EDBSTS SetWindow(int a_window);
-    // Determines which camera is the current one. Call this after cameras have been turned on or
-    // off.
+    // Selects the current camera from those that are on. Commands apply to the current camera if
+    // they name no camera. Call this function after cameras have been turned on or off.
     EDBSTS SetCurrentWindowBin();
     // Turns on the cameras in a_windowBins, and turns off all others. The numbers are those that
     // DbGetWindowBin returns.
     EDBSTS SetEnabledCameras(const std::set<int>& a_windowBins);
-    bool GetCameraEnable(int a_bin); // in the current window
+    // Returns true if the camera a_bin is on in the current window.
+    bool GetCameraEnable(int a_bin);
     // Deletes the window in a_windowBin (see DbGetWindowBin) for all cameras. The numbers of the
     // following windows decrease by one. Returns DB_STS_NOTMODIFIABLE if no other window delivers
     // images.
@@ -345,11 +378,13 @@ public:
     void SetBarcodeSearchRegion(int a_window, int a_bin, int a_x, int a_y, int a_width,
                                 int a_height);
 
-    // Defined in cameras/db_cdatabaseside.cpp.
+    // ---- Defined in cameras/db_cdatabaseside.cpp
 
-    // Return the setting for the camera on the other side, or for the other image type, if it must
-    // have the same value as a_setting. Otherwise, the result is empty.
+    // Returns the setting for the camera on the other side that must have the same value as
+    // a_setting. The result is empty if there is no such setting.
     DbSetting GetLinkedSide(const DbSetting& a_setting);
+    // Returns the setting for the other image type that must have the same value as a_setting. The
+    // result is empty if there is no such setting.
     DbSetting GetLinkedImage(const DbSetting& a_setting);
     // Sets IMAGESDIFFERENT to true if a side can deliver both bitonal and color images, otherwise
     // to false.
@@ -365,26 +400,30 @@ public:
     // IMAGEMERGE), returns 1.
     int GetOutputImageCountGivenPageCount(int a_sheetCount);
 
-    // Defined in cameras/db_cdatabasecopy.cpp.
+    // ---- Defined in cameras/db_cdatabasecopy.cpp
 
-    // Copy a setting to the camera on the other side, or to the camera for the other image type.
+    // Copies a_source to a_target, which is the same setting for the camera on the other side.
     EDBSTS CopySideToSide(const DbSetting& a_target, const DbSetting& a_source);
+    // Copies a_source to a_target, which is the same setting for the camera for the other image
+    // type.
     EDBSTS CopyImageToImage(const DbSetting& a_target, const DbSetting& a_source);
-    // Copies the settings of one camera to another one, as far as that camera supports the values.
+    // Copies the settings of the camera a_source to the camera a_target, as far as a_target
+    // supports the values.
     void CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target);
     // Copies the settings of the scanned side to the other side, unless the sides may differ.
     void CopySidesDifferent();
-    // Copies the settings of the scanned image type to the other one. If a_isForced is false, only
-    // does this if FixImagesDifferent has requested it.
+    // Copies the settings of the scanned image type to the other image type. If a_isForced is
+    // false, only copies them if FixImagesDifferent has found that this is necessary.
     void CopyImagesDifferent(bool a_isForced);
 
-    // Defined in paper/db_cdatabaseframe.cpp. Lengths are in 1/1200 inch.
+    // ---- Defined in paper/db_cdatabaseframe.cpp (lengths in 1/1200 inch)
 
-    // See the functions of CDbFrame that do the same: IsValidFrame, SupportedSizesFromCurrentFrame
-    // and Cvt1200FromSupportedSizes.
+    // Does the same as CDbFrame::IsValidFrame.
     bool IsValidFrame(int a_x, int a_y, int a_width, int a_height, int a_angle, int a_minWidth,
                       int a_minHeight, int a_maxWidth, int a_maxHeight);
+    // Does the same as CDbFrame::SupportedSizesFromCurrentFrame.
     int ConvertWindowSizeFromFrame(int a_x, int a_y, int a_width, int a_height);
+    // Does the same as CDbFrame::Cvt1200FromSupportedSizes.
     int Convert1200FromSupportedSizes(int a_paperSize, bool a_isCentered, int a_width, int a_height,
                                       int a_id);
     // Returns the usual paper size in the user's country.

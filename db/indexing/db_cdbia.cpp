@@ -108,13 +108,13 @@ namespace {
 // WITHOUT_VALIDATION: while values aren't checked (see IsValidationOff).
 enum class ReactionPause { NEVER, FOR_PROFILES, WITHOUT_VALIDATION };
 
-// The rules of one setting, or of several consecutive ones.
+// The rules of one setting, or of several settings with consecutive numbers.
 struct Rule {
     int id;
     EDBACCESS (*access)(const CDbDatum& a_datum);
     void (*react)(CDbDatum& a_datum, const CDbDatum& a_changed) = nullptr;
     ReactionPause pause = ReactionPause::NEVER;
-    int last = id; // the last one if several consecutive settings share the rule
+    int last = id; // the last setting to which these rules apply
 };
 
 } // namespace

@@ -14,10 +14,13 @@
 // for three characters of text, and "22" for two digits of the counter of level 2.
 class CDbIa {
 public:
-    // The rules of the setting a_setting. See the functions of CDbDatum with the same names.
+    // Does the work of CDbDatum::FixDefault for a_setting.
     void FixDefault(CDbDatum& a_setting);
+    // Does the work of CDbDatum::FixAccess for a_setting.
     void FixAccess(CDbDatum& a_setting);
+    // Does the work of CDbDatum::ReactToChange for a_setting.
     void ReactToChange(CDbDatum& a_setting, const CDbDatum& a_changed);
+    // Does the work of CDbDatum::MakeXml for a_setting.
     void MakeXml(CDbDatum& a_setting, int a_value, EDBDEVICEDATA a_devices);
 
     // Stores the image address in the database as the scanner's last known address. Call this after
@@ -28,9 +31,13 @@ public:
     // have set.
     bool AcceptsScannerAddress(const char* a_scannerAddress);
 
-    // Check whether a_setting can have this value. Defined in db_cdbiavalidate.cpp.
+    // ---- Defined in db_cdbiavalidate.cpp
+
+    // Returns an error if a_setting can't have this value now.
     EDBSTS Validate(CDbDatum& a_setting, EDBID_WINDOW a_window, int a_value);
     EDBSTS Validate(CDbDatum& a_setting, EDBID_WINDOW a_window, const char* a_text);
+
+    // ---- Defined in db_cdbia.cpp
 
     // Returns true if a_id is one of the four fields of the image address.
     static bool IsField(int a_id)

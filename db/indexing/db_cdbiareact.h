@@ -1,4 +1,4 @@
-// Functions for the settings of CDbIa: how each of them reacts to a change of another setting.
+// Functions that adapt the settings of CDbIa after another setting, a_changed, has changed.
 
 #pragma once
 
@@ -11,17 +11,31 @@ class CDbDatum;
 // scanner fills counters.
 std::string DbTrimImageAddressFromScanner(std::string_view a_address);
 
-// Each of these functions adapts the setting in its first argument after the setting a_changed has
-// changed.
+// Changes the size of a batch from 0 to 1 when batches are turned on.
 void DbAdaptBatchCount(CDbDatum& a_batchCount, const CDbDatum& a_changed);
+// Turns batches off when the number of sheets or images in a scan is limited.
 void DbAdaptBatchCountEnabled(CDbDatum& a_batchCountEnabled, const CDbDatum& a_changed);
+// Selects level 1 as the level that batches count if the image address no longer has a counter for
+// the selected level.
 void DbAdaptBatchLevel(CDbDatum& a_batchLevel, const CDbDatum& a_changed);
+// Selects level 1 for the start of a batch if the image address no longer has a counter for the
+// selected level.
 void DbAdaptBatchStart(CDbDatum& a_batchStart, const CDbDatum& a_changed);
+// Selects level 1 as the level to follow when a new template for image addresses is selected, or
+// when the image address no longer has a counter for the selected level.
 void DbAdaptAddressLevelToFollow(CDbDatum& a_levelToFollow, const CDbDatum& a_changed);
+// Updates the image address when the scanner reports a new one, or when the template or a field of
+// the image address changes.
 void DbAdaptImageAddress(CDbDatum& a_imageAddress, const CDbDatum& a_changed);
+// Selects the template "custom" when a field of the image address or a level to follow changes.
 void DbAdaptImageAddressTemplate(CDbDatum& a_selectedTemplate, const CDbDatum& a_changed);
+// Copies the selected template for image addresses to a_previousTemplate.
 void DbAdaptPreviousAddressTemplate(CDbDatum& a_previousTemplate, const CDbDatum& a_changed);
+// Sets a field of the image address as the newly selected template defines it.
 void DbAdaptImageAddressField(CDbDatum& a_addressField, const CDbDatum& a_changed);
+// Resets the number of the sheet when the number of the document changes.
 void DbAdaptSheetIndex(CDbDatum& a_sheetIndex, const CDbDatum& a_changed);
+// Turns the detection of patch sheets on or off, depending on the indexing format.
 void DbAdaptPatchDetection(CDbDatum& a_patchDetection, const CDbDatum& a_changed);
+// Clears the printed text if it contains a field that the image address no longer has.
 void DbAdaptImprinterAddressCodes(CDbDatum& a_printedCodes, const CDbDatum& a_changed);

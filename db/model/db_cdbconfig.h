@@ -31,8 +31,9 @@ using DbInquiryReceiver = std::function<bool(const char* a_report)>;
 // without a value stands for a feature that the scanner has. Lists are stored as one key for each
 // member.
 //
-// Any thread may use this class. Returned strings are valid as long as this object exists, but
-// members of lists only until they are deleted.
+// Any thread may use this class. The strings that GetString returns are valid as long as this
+// object exists. The strings that EnumGetFirst and EnumGetNext return are valid until EnumDelete
+// removes them from their list.
 class CDbConfig {
 public:
     // Loads the keys that all models have in common.
@@ -43,33 +44,42 @@ public:
 
     // Adds a key without a value. a_device is the device that the key describes.
     void Add(std::string_view a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
+    // Deletes a key and its value.
     void Delete(std::string_view a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
+    // Returns true if there is a key with this name, with or without a value.
     bool Exists(std::string_view a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
-    // Return the value of a key, or null or 0 if the value has the other type. If the key may be
-    // missing, call Exists first: a missing key is logged as an error, and GetNumber returns
-    // UINT64_MAX.
+    // Returns the string that is the value of a key, or null if the value is a number. A missing
+    // key is logged as an error, so call Exists first if the key may be missing.
     const char* GetString(std::string_view a_key,
                           EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
+    // Returns the value of a key as a number, or 0 if the value isn't a number. If the key is
+    // missing, logs an error and returns UINT64_MAX.
     uint64_t GetNumber(std::string_view a_key,
                        EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
-    // Adds a key, or changes its value. If a_text begins with a number, GetNumber returns it.
+    // Adds a key with a string as its value, or changes the value of an existing key. If a_text
+    // begins with a number, GetNumber returns this number.
     void SetString(std::string_view a_key, std::string_view a_text,
                    EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
+    // Adds a key with a number as its value, or changes the value of an existing key.
     void SetNumber(std::string_view a_key, uint64_t a_value,
                    EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
 
-    // Add a_member to the list a_listName, delete it, or check whether the list contains it. For
-    // example, the list "imageformat" contains the supported image formats.
+    // Adds a_member to the list a_listName. For example, the list "imageformat" contains the
+    // supported image formats.
     void EnumAdd(std::string_view a_listName, std::string_view a_member,
                  EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
+    // Removes a_member from the list a_listName.
     void EnumDelete(std::string_view a_listName, std::string_view a_member,
                     EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
+    // Returns true if the list a_listName contains a_member.
     bool EnumExists(std::string_view a_listName, std::string_view a_member,
                     EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
-    // Enumerate the members of the list a_listName, such as "imageformat", in alphabetical order.
-    // Null is returned after the last member.
+    // Returns the first member of the list a_listName in alphabetical order, or null if the list is
+    // empty.
     const char* EnumGetFirst(std::string_view a_listName,
                              EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
+    // Returns the member that follows a_previous in the list a_listName, or null after the last
+    // member.
     const char* EnumGetNext(std::string_view a_listName, std::string_view a_previous,
                             EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
 
@@ -78,14 +88,18 @@ public:
     // also be true because of another setting whose keyword begins with a_settingKeyword.
     bool MightExcludeValuesOf(std::string_view a_settingKeyword) const;
 
-    // Return or set a limit of a range. a_rangeName is the name of the range. If a limit isn't set,
-    // an error is logged, and the result is 0.
+    // Returns the minimum of the range a_rangeName. If no minimum is set, logs an error and returns
+    // 0.
     uint64_t RangeGetMin(std::string_view a_rangeName,
                          EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
+    // Returns the maximum of the range a_rangeName. If no maximum is set, logs an error and returns
+    // 0.
     uint64_t RangeGetMax(std::string_view a_rangeName,
                          EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
+    // Sets the minimum of the range a_rangeName.
     void RangeSetMin(std::string_view a_rangeName, uint64_t a_value,
                      EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
+    // Sets the maximum of the range a_rangeName.
     void RangeSetMax(std::string_view a_rangeName, uint64_t a_value,
                      EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
 
@@ -93,7 +107,7 @@ public:
     // ("en_usa"). If a_isForDeviceLibrary is false, checks the imaging component instead.
     const char* UseLanguage(const char* a_language, bool a_isForDeviceLibrary,
                             EDBID_FIRMWARE a_device) const;
-    void Dump() const;
+    void Dump() const; // writes all keys and their values to the log
 
     // Stores the inquiry of a device. ProcessReportInquiry later merges it into this list of keys.
     // a_inquiryXml is a <reportinquiry> element, or its content. Returns false if an inquiry with

@@ -86,6 +86,7 @@ struct DbPrintedText {
     int documentIndex = 0;
     int sheetIndex = 0;
     std::array<const char*, 6> messages = {};
-    // The templates of the fields A to D of the image address (see CDbIa).
+    // The templates of the four fields of the image address. A template defines the content and the
+    // length of a field (see CDbIa).
     std::array<const char*, 4> addresses = {};
 };

@@ -42,8 +42,9 @@ bool DbUsesMetricUnits();
 // sheet, it becomes the default.
 void DbAdaptPaperSizesToModel(CDbEnum& a_sizes);
 
-// Returns the length of the longest sheet (the setting PHYSICALHEIGHTADJUST), or the model's
-// maximum if a profile may still change this setting.
+// Returns the length of the longest sheet (the setting PHYSICALHEIGHTADJUST). While a profile is
+// being loaded, the setting may still have its old value, so the function normally returns the
+// model's maximum instead.
 int DbGetMaxSheetLength();
 
 // Returns the value of a_frameSetting for a sheet of this length. a_frameSetting is the height or

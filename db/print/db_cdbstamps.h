@@ -17,9 +17,10 @@ class CDbStamps {
 public:
     // Returns true if the file is a PNG image that isn't too large.
     bool IsStampGraphicSizeValid(const char* a_path);
-    // Add or delete the graphic whose path is in the element <stampgraphicfilename> of a_xml. An
-    // added graphic is copied into the user's folder and selected.
+    // Copies a graphic into the user's folder and selects the copy. The element
+    // <stampgraphicfilename> of a_xml contains the path of the graphic.
     EDBSTS StampGraphicAdd(const char* a_xml);
+    // Deletes the graphic whose path is in the element <stampgraphicfilename> of a_xml.
     EDBSTS StampGraphicDelete(const char* a_xml);
     // Restores the installed graphics that were deleted, unless a_isDryRun is true. Returns true if
     // any were deleted.

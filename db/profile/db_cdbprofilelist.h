@@ -47,9 +47,10 @@ public:
     // the settings with DbResetToBuiltInValues and runs the rules. The current profile remains the
     // same.
     EDBSTS Reset(bool a_toBuiltIn);
-    // Remember stores the name of the current profile and the sorting rules. Restore applies them
-    // again.
+    // Remembers the name of the current profile and the sorting rules, so that Restore can apply
+    // them again.
     void Remember(DbSnapshotKind a_purpose);
+    // Applies the profile and the sorting rules that Remember has stored for the same purpose.
     void Restore(DbSnapshotKind a_purpose);
 
     // Saves the settings as a new profile, which becomes the current one. a_graphicPath is the path
@@ -70,23 +71,26 @@ public:
     // If a_resetsShared is true, also resets the settings that all profiles share.
     EDBSTS RestoreInstalledProfiles(bool a_resetsShared);
 
-    // Export writes the files in the folder of the user's profiles to the file a_packagePath.
-    // Import replaces this folder with the content of such a file. a_userName selects the folder of
-    // another user, and may be null or empty.
-    //
-    // Unless a_keepsList is true, Import then reads the list of profiles again and selects the
-    // first visible profile.
+    // Writes the files in the folder of the user's profiles to the file a_packagePath. a_userName
+    // selects the folder of another user, and may be null or empty.
     EDBSTS Export(const char* a_packagePath, const char* a_userName);
+    // Replaces the folder of the user's profiles with the content of a_packagePath, a file that
+    // Export has written. a_userName selects the folder of another user, and may be null or empty.
+    //
+    // Unless a_keepsList is true, then reads the list of profiles again and selects the first
+    // visible profile.
     EDBSTS Import(const char* a_packagePath, bool a_keepsList, const char* a_userName);
 
     // Sets the setting a_id to the value that all profiles share (see
     // CDbProfileShare::ApplySharedValue). Only DB_ID_TRANSPORTTIMEOUTRESPONSE is supported.
     void UpdateShare(int a_id);
 
-    // These functions return XML elements for replies. a_depth is the depth of the element in the
-    // reply, which determines its indentation.
+    // Returns the element <reportprofilelist>, which describes all visible profiles, for a reply.
     std::string ReportProfileList();
+    // Returns the element <profileitem>, which describes the current profile, for a reply. a_depth
+    // is the depth of the element in the reply, which determines the indentation.
     std::string ProfileItem(int a_depth);
+    // Like ProfileItem, but returns the element <reportprofileitem>, which contains <profileitem>.
     std::string ReportProfileItem(int a_depth);
     // Writes the values of a group of settings (DbProfileGroup) to a new file, which isn't deleted
     // automatically. Returns a <reportdatafile> element with the path, or an empty string if
@@ -101,7 +105,8 @@ public:
 private:
     using Profile = OsPtr<CDbProfileItem>;
 
-    // Defined in db_cdbprofilelist.cpp.
+    // ---- Defined in db_cdbprofilelist.cpp
+
     void LoadProfileFiles();
     void LoadFolder(const std::string& a_folder, bool a_isUserFolder);
     CDbProfileItem* LoadFile(const std::string& a_path, bool a_isInUserFolder);
@@ -117,7 +122,8 @@ private:
     bool HasUnsavedChanges() const { return m_hasFileValues || IsProfileModified(); }
     const char* GetProfileStateKeyword(const CDbProfileItem& a_profile) const;
 
-    // Defined in db_cdbprofilelistchange.cpp.
+    // ---- Defined in db_cdbprofilelistchange.cpp
+
     bool HasAppliedProfile() const; // false until a profile has been selected after Load
     EDBSTS CheckProfileListChangeAllowed(const char* a_operationName,
                                          bool a_savesCurrentSettings) const;

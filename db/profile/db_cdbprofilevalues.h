@@ -1,6 +1,6 @@
-// Applies the values in a profile's file to the settings. DbApplyProfileValues stores all values
-// without running rules or calling the device, because a rule may need several values.
-// DbRunRulesForProfileValues then runs the rules.
+// Applies the values in a profile's file to the settings. First call DbApplyProfileValues, which
+// stores all values, and then DbRunRulesForProfileValues. A rule may need several of the values, so
+// no rules run before all values are stored.
 
 #pragma once
 
@@ -24,11 +24,12 @@ struct DbAppliedValues {
 DbAppliedValues DbApplyProfileValues(const CDbProfileDocument& a_document,
                                      const CDbProfileItem& a_profile,
                                      const DbProfileFolders& a_folders);
-// Runs the rules after DbApplyProfileValues. If a rule changes a number from the profile, restores
-// this number, as far as the setting still allows it.
+// Runs the rules of the settings. a_applied is the result of DbApplyProfileValues. If a rule has
+// changed a number from the profile, restores this number afterwards, as far as the setting still
+// allows it.
 //
-// If a_isPartialProfile is true, settings only react to changes of the settings in
-// a_applied.changed.
+// If a_isPartialProfile is false, runs the rules as if all settings had changed, and not only those
+// in a_applied.changed.
 void DbRunRulesForProfileValues(const DbAppliedValues& a_applied, bool a_isPartialProfile);
 
 // Converts the text of a value in a profile to a number. The text is the keyword of an enumeration,

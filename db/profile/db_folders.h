@@ -27,9 +27,12 @@ struct DbProfileFolders {
 // exists and has different content, the new file gets a similar name.
 std::string DbWriteToFreePath(const std::string& a_wantedPath, std::string_view a_content);
 
-// Return the folder a_subfolder, which is "stamps" or "sounds": the one that was installed with the
-// driver, the one of the current user, or the one that all users share. The last two functions
-// create their folder if it doesn't exist.
+// Returns the folder with the stamps or sounds that were installed with the driver. a_subfolder is
+// "stamps" or "sounds".
 std::filesystem::path DbInstalledFolderPath(const char* a_subfolder);
+// Returns the folder with the stamps or sounds of the current user. Creates the folder if it
+// doesn't exist. a_subfolder is "stamps" or "sounds".
 std::filesystem::path DbUserFolderPath(const char* a_subfolder);
+// Returns the folder for stamps or sounds that all users share. Creates the folder if it doesn't
+// exist. a_subfolder is "stamps" or "sounds".
 std::filesystem::path DbSharedFolderPath(const char* a_subfolder);

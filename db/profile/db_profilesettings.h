@@ -44,15 +44,15 @@ struct DbProfileStateScope : CDbStateScope {
     DbProfileStateScope() : CDbStateScope(DB_STATE_PROFILE) {}
 };
 
-// Call this after values were stored without running the rules. Lets settings react to the changes,
-// and updates the access of all settings.
+// Lets settings react to changes, and updates the access of all settings. Call this function after
+// values were stored without running the rules.
 //
 // a_changedSettings contains the settings that have changed. Null stands for all settings.
 void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings = nullptr);
 // Stores the current values as those of the current profile, so that no setting counts as changed.
 void DbMarkSettingsAsMatchingProfile();
-// Like DbMarkSettingsAsMatchingProfile, but only for settings of which profiles contain several
-// values.
+// Stores the current lists of values as those of the current profile. This only affects settings
+// for which profiles contain a list of values.
 void DbMarkValueListsAsMatchingProfile();
 
 // Sets the current sorting rules to a_currentRulesXml, or to the defaults if a_currentRulesXml is

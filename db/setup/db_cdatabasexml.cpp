@@ -409,8 +409,8 @@ void CDbSetup::Start(const char* a_command)
     m_task.StartCommand(a_command, 1);
 }
 
-// Adds a setting to the task if the device uses the setting. The setting object of the base window
-// writes the values of all windows.
+// Adds the value of a_setting to the task if the device uses the setting. The setting object of the
+// base window writes the value, because the objects of other windows have no rules.
 void CDbSetup::Add(CDbDatum* a_setting)
 {
     if (a_setting == nullptr || !a_setting->IsSupported() ||

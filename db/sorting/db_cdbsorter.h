@@ -101,8 +101,10 @@ public:
     // with a NUL character, and the last word is empty.
     static const char* GetStringList();
 
+    // ---- Defined in db_sortcommands.cpp
+
     // Executes a command with which the settings window or a front end edits sorting rules, such as
-    // <sortmgraddbegin>. Defined in db_sortcommands.cpp.
+    // <sortmgraddbegin>.
     DbSorterReply ProcessSortmgrSend(std::string_view a_xml);
 
 private:

@@ -96,7 +96,8 @@ struct DbSortRule {
     std::shared_ptr<const DbSortRule> backup;
 };
 
-// The data outside a sorting rule on which the access and the limits of its settings depend.
+// The data that determines the access and the limits of the settings in a sorting rule, in addition
+// to the rule itself.
 struct DbSortContext {
     const CDbSortChoices& supportedValues;
     std::span<const DbSortRule> rules; // the list that contains the rule

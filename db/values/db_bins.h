@@ -21,8 +21,9 @@ std::array<EDBBIN, 4> DbGetCamerasStartingWith(EDBBIN a_first);
 // Returns the value of the setting WINDOWBIN for the camera a_bin in the window a_window. Can
 // return -1 if the camera or the window doesn't exist.
 EDBID_WINDOWBIN DbGetWindowBin(int a_window, int a_bin);
-// Return the camera or the window for a number that DbGetWindowBin has returned.
+// Returns the camera for a number that DbGetWindowBin has returned.
 EDBBIN DbGetBin(int a_windowBin);
+// Returns the window for a number that DbGetWindowBin has returned.
 EDBID_WINDOW DbGetWindow(int a_windowBin);
 
 class CWINDOWBIN;

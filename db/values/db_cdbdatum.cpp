@@ -86,8 +86,8 @@ EDBACCESS CDbDatum::ReplaceAccessAndGetOld(EDBACCESS a_newAccess)
     if (a_newAccess == DB_ACCESS_UNDEFINED) {
         SetChangeMarks(DB_NOTIFY_ALL, false);
     } else {
-        // Call SetChangeMarks before the access changes. It doesn't mark unsupported settings, so a
-        // setting that only now becomes supported isn't marked.
+        // A setting that only now becomes supported must not be marked as changed. SetChangeMarks
+        // ignores unsupported settings, so call it before the access changes.
         SetChangeMarks(DB_NOTIFY_ACCESS);
     }
     m_access = a_newAccess;

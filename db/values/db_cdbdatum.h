@@ -105,14 +105,17 @@ public:
     // Returns the object for the same setting and camera in the base window, which may be this one.
     CDbDatum& GetBaseWindowObject() const { return *m_baseWindowObject; }
 
-    // Find the object of a setting. DbDatumFind also searches the base window, and returns null if
-    // there is no object. DbDatumFindQuick only searches a_window. If there is no object,
-    // DbDatumFindQuick returns a dummy for which IsSupported() is false.
+    // Returns the object of a setting in a_window. If there is none, returns the object in the base
+    // window, or null.
     static CDbDatum* DbDatumFind(int a_window, int a_id, int a_bin);
+    // Returns the object of a setting in a_window. If there is none, returns a dummy for which
+    // IsSupported() is false.
     static CDbDatum& DbDatumFindQuick(int a_window, int a_id, int a_bin);
-    // Enumerate the settings that the model supports, in the base window. They are ordered by
-    // setting, then by camera. Null is returned after the last one.
+    // Returns the first object in the base window whose setting the model supports, or null. The
+    // objects are ordered by setting, then by camera.
     static CDbDatum* DbDatumFindFirst();
+    // Returns the next object after a_setting in the base window whose setting the model supports,
+    // or null.
     static CDbDatum* DbDatumFindNext(const CDbDatum* a_setting);
 
     // Returns the access. Objects of windows 1 to 10 return the access in the base window.
@@ -128,35 +131,38 @@ public:
     // window.
     bool IsModifiable() const;
 
-    // Functions for settings whose value is a number.
-    //
-    // GetCurrentLong can query the device, and releases the database lock meanwhile. While settings
-    // react to a change, it never does this. GetCurrentLongNoCallback never queries the device.
+    // ---- Settings whose value is a number
+
+    // Returns the current value. Can query the device first, and releases the database lock
+    // meanwhile. Never queries the device while settings react to a change.
     int GetCurrentLong();
+    // Returns the current value without querying the device.
     int GetCurrentLongNoCallback() const { return m_current; }
     int GetDefaultLong() const { return m_baseWindowObject->m_default; }
     int GetPreviousLong() const { return m_previous; } // before the last change
     int GetProfileLong() const { return m_profile; }   // in the current profile
     void SetDefaultLong(int a_value) { m_default = a_value; }
     void SetProfilesLong(int a_value) { m_profile = a_value; }
-    // StoreValue stores a value without checking it, and marks the setting as changed. Other
-    // settings don't react. If the setting already has this value, StoreValue does nothing, except
-    // during commands (DB_STATE_COMMAND, DB_STATE_UI). ForceCurrentLong stores the value in any
-    // case.
+    // Stores a value without checking it, and marks the setting as changed. Other settings don't
+    // react. If a DbDeviceCallback is registered for changes, runs this callback without the
+    // database lock.
     //
-    // If a DbDeviceCallback is registered for changes, both functions run it without the database
-    // lock.
+    // Does nothing if the setting already has this value, except during commands (DB_STATE_COMMAND,
+    // DB_STATE_UI).
     void StoreValue(int a_value);
+    // Like StoreValue, but also stores the value if the setting already has it.
     void ForceCurrentLong(int a_value);
-    void CopyCurrentLong(int a_value);     // only stores the value
-    void FixDefaultResetLong(int a_value); // also runs the callback for changes
+    // Stores a value without marking the setting as changed, and without running a callback.
+    void CopyCurrentLong(int a_value);
+    // Like CopyCurrentLong, but runs the callback for changes.
+    void FixDefaultResetLong(int a_value);
 
-    // Functions for settings whose value is a string. For other settings, the functions that return
-    // a string return null. Returned strings are valid until the value changes.
-    //
-    // SetCurrentString stores a value like StoreValue, but returns DB_STS_BADVALUE if the string is
-    // too long.
+    // ---- Settings whose value is a string
+
+    // Returns the current string, or null if the value is a number. The string is valid until the
+    // value changes. Can query the device, like GetCurrentLong.
     const char* GetCurrentString();
+    // Like GetCurrentString, but never queries the device.
     const char* GetCurrentStringNoCallback() const
     {
         return GetStringMember(&DbStringValues::current);
@@ -164,19 +170,26 @@ public:
     const char* GetDefaultString() const { return GetStringMember(&DbStringValues::defaultValue); }
     const char* GetPreviousString() const { return GetStringMember(&DbStringValues::previous); }
     const char* GetProfilesString() const { return GetStringMember(&DbStringValues::profile); }
+    // Stores a string like StoreValue. Returns DB_STS_BADVALUE if the string is too long.
     EDBSTS SetCurrentString(const char* a_text);
+    // Like SetCurrentString, but also stores the string if the setting already has it.
     EDBSTS ForceCurrentString(const char* a_text);
+    // Stores the default string. Returns DB_STS_BADVALUE if the string is too long.
     EDBSTS SetDefaultString(const char* a_text);
+    // Stores a string like CopyCurrentLong, without checking the length.
     void CopyCurrentString(const char* a_text);
     size_t GetSizetMaxString() const { return m_strings == nullptr ? 0 : m_strings->maxLength; }
     void SetSizetMaxString(size_t a_characters); // in characters
 
+    // ---- All settings
+
     // Stores the current value as the value in the current profile.
     void RememberAsProfileValue();
 
-    // Remember stores everything that a caller can change: the value, the access, the list of
-    // values and the limits. Restore sets the setting to what was remembered for the same purpose.
+    // Remembers the value, the access, the list of values and the limits, so that Restore can
+    // restore them.
     virtual void Remember(DbSnapshotKind a_purpose);
+    // Restores what Remember has stored for the same purpose.
     virtual void Restore(DbSnapshotKind a_purpose);
 
     // Registers a_callback, which this object then calls on a_occasion. Null removes the callback.
@@ -186,7 +199,7 @@ public:
     // callback for DB_CALLBACK_LOAD.
     void Load();
 
-    // The rules of the setting, which the classes in db/capability override.
+    // ---- The rules of the setting, which the classes in db/capability override
 
     // Adapts the default value, the list of values and the limits to the connected model. If the
     // model doesn't support the setting, its access becomes DB_ACCESS_UNDEFINED.
@@ -226,11 +239,15 @@ public:
     static CDbDatum* GetModified();
     bool WasModified() const { return GetModified() == this; }
 
-    // Set, clear and test a state in EDBSTATE, which shows that an operation is in progress. States
-    // of the scanner, such as a scan from the flatbed, apply to all threads. The others only apply
-    // to the calling thread.
+    // ---- States
+
+    // Sets a state, which shows that an operation is in progress. States of the scanner, such as a
+    // scan from the flatbed, apply to all threads. All other states only apply to the calling
+    // thread.
     static void SetDbState(EDBSTATE a_state);
+    // Clears a state after the operation has ended.
     static void ClearDbState(EDBSTATE a_state);
+    // Returns true if the state is set for the calling thread or for the scanner.
     static bool TestDbState(EDBSTATE a_state)
     {
         return ((g_dbLock.GetThreadState().states |

@@ -15,23 +15,25 @@ class CDbNotify {
 public:
     // Records that a_setting has changed. a_changes says what has changed, as bits of EDBNOTIFY.
     void Set(unsigned a_changes, CDbDatum* a_setting);
-    // Remove the records of the changes a_changes, for one setting object or for all.
+    // Removes the records of the changes a_changes for a_setting.
     void Reset(unsigned a_changes, CDbDatum* a_setting);
+    // Removes the records of the changes a_changes for all settings.
     void ResetAll(unsigned a_changes);
 
     // Returns the setting object if the change a_change is recorded for it, otherwise null. For
     // DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES, ignores a_window and a_bin, and returns the object that
     // was recorded last for the setting a_id.
     CDbDatum* Get(unsigned a_change, int a_window, int a_bin, int a_id) const;
-    // Enumerate the setting objects for which the change a_change is recorded, by window, then
-    // camera, then setting. After the last one, GetNext returns null.
-    //
-    // For DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES, only one object of each setting is returned.
+    // Returns the first setting object for which the change a_change is recorded, or null. The
+    // objects are ordered by window, then camera, then setting.
     CDbDatum* GetFirst(unsigned a_change) const;
+    // Returns the next setting object after a_setting for which the change a_change is recorded, or
+    // null. For DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES, only returns one object of each setting.
     CDbDatum* GetNext(unsigned a_change, const CDbDatum* a_setting) const;
 
-    // Return for how many settings DB_NOTIFY_SIDES or DB_NOTIFY_IMAGES is recorded.
+    // Returns for how many settings DB_NOTIFY_SIDES is recorded.
     int GetSidesCount() const { return m_differenceSets[0].count; }
+    // Returns for how many settings DB_NOTIFY_IMAGES is recorded.
     int GetImagesCount() const { return m_differenceSets[1].count; }
 
 private:

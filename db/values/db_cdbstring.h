@@ -19,7 +19,9 @@ public:
     // Returns the string that is checked and stored when a_text is set. Derived classes can correct
     // a_text, for example shorten it.
     virtual std::string NormalizeValue(const std::string& a_text) const { return a_text; }
+    // Like CDbDatum::Validate, but for a string.
     virtual EDBSTS Validate(EDBID_WINDOW a_window, const char* a_text);
+    // Like CDbDatum::MakeXml, but for a string.
     virtual void MakeXml(const char* a_text, EDBDEVICEDATA a_devices);
 
 private:

@@ -48,8 +48,8 @@ public:
     bool IsSelectionList() const;
     // Returns the limits of a number, or zeros if the setting has none.
     DbLimits GetLimits(DbValueKind a_kind = DbValueKind::CURRENT) const;
-    // Return the record of a value, which contains its keyword and its label for users. Null if the
-    // setting has no such value.
+    // Returns the record of a value, which contains its keyword and its label for users. Returns
+    // null if the setting has no such value.
     const DbValueNames* FindValueNames(int a_value) const;
     const DbValueNames* FindValueNames(const std::string& a_keyword) const;
 
@@ -67,6 +67,7 @@ public:
     // Replaces the list of values that can be selected. The current value remains, even if the new
     // list doesn't contain it. Other settings don't react.
     EDBSTS SetList(const std::vector<int>& a_values) const;
+    // Sets a number and its limits, and lets other settings react.
     EDBSTS SetValueAndLimits(int a_value, const DbLimits& a_limits) const;
     EDBSTS Reset() const; // to the default
     // Stores a value, for example one that the scanner has reported. If users can't change the
