@@ -20,9 +20,14 @@ enum EOSCFGTAG : unsigned {
 #undef OS_CFGTAG
 };
 
-// Return the value of a key in the main section. If the value isn't set or the configuration isn't
-// loaded, OsGetCfgText returns an empty string, and OsGetCfgLong returns a_fallback. Defined in
-// os/config.
+// ---- Defined in os/config/os_coscfg.cpp
+
+// Returns the value of a key in the main section. Returns an empty string if the value isn't set or
+// the configuration isn't loaded.
 std::string OsGetCfgText(EOSCFGTAG a_tag);
+// Returns the value of a key in the main section as a number. Returns a_fallback if the value isn't
+// set or the configuration isn't loaded.
 long OsGetCfgLong(EOSCFGTAG a_tag, long a_fallback);
-long OsGetEnvLong(const char* a_name, long a_fallback); // reads an environment variable
+// Returns the value of an environment variable as a number, or a_fallback if the variable is empty
+// or not set.
+long OsGetEnvLong(const char* a_name, long a_fallback);

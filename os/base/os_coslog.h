@@ -58,10 +58,12 @@ public:
     COsLog(const COsLog&) = delete;
     COsLog& operator=(const COsLog&) = delete;
 
-    // Write one line. a_flag is an EOSLOGFLAG. Unlike the OS_LOG macros, these functions write
-    // debug lines even if the debug level is 0. They throw no exceptions and don't change errno.
+    // Writes one line, which is formatted like printf. a_flag is an EOSLOGFLAG. Unlike the OS_LOG
+    // macros, writes debug lines even if the debug level is 0. Throws no exceptions and doesn't
+    // change errno.
     void Message(const char* a_file, int a_line, unsigned a_flag, const char* a_format, ...)
         __attribute__((format(printf, 5, 6)));
+    // Like Message, but with the arguments as a va_list.
     void MessageList(const char* a_file, int a_line, unsigned a_flag, const char* a_format,
                      va_list a_args);
 
@@ -79,23 +81,28 @@ public:
                unsigned char* a_dsState);
     void Flush();
 
-    // The debug level. Its bits can turn on options (see OS_LOGLEVEL_... in os_coslogimpl.h). Setup
-    // supports all of these options, SetDebugLevel only some of them.
+    // Returns the debug level. If it is 0, the OS_LOG macros write no debug lines.
     unsigned GetDebugLevel() const { return OsLogLevel(); }
+    // Sets the debug level. Its bits can turn on options (see OS_LOGLEVEL_... in os_coslogimpl.h),
+    // but some options can be turned on only with Setup.
     void SetDebugLevel(unsigned a_debugLevel);
-    // Options that bits of the debug level turn on.
-    bool GetDebugFind() const;
-    bool GetIsDump() const;
-    bool GetIsMdns() const;
-    bool GetIsNetXfer() const;
-    void SetNetXfer(bool a_on);
-    bool GetIsPreserve() const;
-    bool IsFlushing() const;
 
-    // The state of the TWAIN data source, from 1 to 7, which each log line contains. If no state
-    // has been set, GetDsState returns 9, and GetIsTWAIN returns false.
+    // ---- Options that bits of the debug level turn on
+
+    bool GetDebugFind() const;  // failed lookups of settings are logged
+    bool GetIsDump() const;     // labels and settings are written to text files
+    bool GetIsMdns() const;     // OS_LOGLEVEL_MDNS was set; this has no effect in this library
+    bool GetIsNetXfer() const;  // data on network connections is logged
+    void SetNetXfer(bool a_on); // turns logging of data on network connections on or off
+    bool GetIsPreserve() const; // Setup doesn't empty an existing log file
+    bool IsFlushing() const;    // each line is flushed to the disk
+
+    // Returns the state of the TWAIN data source, from 1 to 7, which each log line contains.
+    // Returns 9 if no state has been set.
     int GetDsState() const;
+    // Sets the state of the TWAIN data source that the log lines contain.
     void SetDsState(int a_state);
+    // Returns true if a state of the TWAIN data source has been set.
     bool GetIsTWAIN() const;
 
     int SetHopeless(int a_off); // 1 turns logging off, 0 on; returns the old value
@@ -104,9 +111,10 @@ public:
     // and the format string.
     void EnableAssert(int a_mode);
     static void Assert();
-    // Copy the path of the log file to a_buffer and return an EOSSTS. If the path doesn't fit,
-    // GetFilename empties the buffer, and GetLogFile doesn't change it.
+    // Copies the path of the log file to a_buffer and returns an EOSSTS. If the path doesn't fit,
+    // empties the buffer.
     int GetFilename(char* a_buffer, size_t a_size) const;
+    // Like GetFilename, but doesn't change the buffer if the path doesn't fit.
     int GetLogFile(char* a_buffer, size_t a_size) const;
     int GetStackUsage() const { return 0; }
     void LogMemoryUsage() {}
@@ -136,8 +144,8 @@ OS_EXPORT void OsLogMessage(const char* a_file, int a_line, unsigned a_flag, con
 // Appends formatted text to a_destination. Returns the length of the complete string, or -1 if the
 // text was cut.
 //
-// Only the log itself uses LogSStrCatf and LogSStrPrintf. They write errors to standard error,
-// because the log can't be used while it writes a line.
+// Only the log itself uses this function. Errors are written to standard error, because the log
+// can't be used while it writes a line.
 int LogSStrCatf(char* a_destination, size_t a_size, const char* a_format, ...)
     __attribute__((format(printf, 3, 4)));
 // Like LogSStrCatf, but replaces the string in a_destination.

@@ -74,8 +74,10 @@ public:
     void StopLogCollector() { m_collector.reset(); }
     std::string GetLogFilePath() const { return m_settings.load()->path; }
 
-    // Options from the debug level. They remain set until the log is deleted, except
-    // m_isNetworkDataLogged.
+    // ---- Options that bits of the debug level turn on
+    //
+    // They remain on until the log is deleted, except m_isNetworkDataLogged.
+
     std::atomic<bool> m_isLabelDumpOn{false};
     std::atomic<bool> m_isMdnsLogged{false};
     std::atomic<bool> m_isNetworkDataLogged{false};
@@ -88,7 +90,7 @@ public:
     std::atomic<int> m_assertMode{0}; // see COsLog::EnableAssert
     std::atomic<unsigned char*> m_dsState{&m_defaultDsState};
 
-    // The state of the data source if the library isn't used through TWAIN.
+    // The number that log lines contain if no TWAIN state has been set (see COsLog::GetDsState).
     static constexpr unsigned char ms_notTwain = 9;
 
 private:

@@ -286,9 +286,9 @@ void COsLogImpl::FormatAndWriteLine(int a_fd, OsLogLine& a_slot, const char* a_f
     write(s_longText, header + length);
 }
 
-// Returns whether the folder of the log file exists. Until other code has created it, no lines are
-// written. After that, the function always returns true, and OpenLogOrFallbackFile recreates the
-// folder if necessary.
+// Returns true if the folder of the log file exists, or has existed at an earlier call. No lines
+// are written until other code has created the folder. If the folder is deleted later,
+// OpenLogOrFallbackFile creates it again.
 bool COsLogImpl::LogFolderExists(const std::string& a_logPath)
 {
     if (!m_hasFolder) {

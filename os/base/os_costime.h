@@ -34,9 +34,9 @@ public:
     ~COsTime();
 
     // Calls a_callback periodically on a separate thread, until the callback returns a status other
-    // than OS_STS_SUCCESS or TimerStop is called. Each object has only one timer. TimerStop doesn't
-    // wait for a call that is still running.
+    // than OS_STS_SUCCESS or TimerStop is called. Each object has only one timer.
     EOSSTS TimerStart(int a_milliseconds, Callback a_callback, void* a_arg);
+    // Stops the timer, but doesn't wait for a callback that is still running.
     EOSSTS TimerStop();
     int TimerStatus(); // 2 while the timer is running, else 1
     Callback TimerGetCallBack();
@@ -49,8 +49,9 @@ public:
     static EOSSTS GetLocalTime(OsTimeRecord* a_record, int64_t a_seconds = 0,
                                uint64_t* a_reserved = nullptr);
     static int64_t GetTimeStamp(); // seconds since 1970, UTC
-    // Convert between seconds since 1970 and a date in UTC.
+    // Converts seconds since 1970 to a date and time in UTC.
     static EOSSTS ConvertTimetToSystem(const int64_t* a_seconds, OsTimeRecord* a_record);
+    // Converts a date and time in UTC to seconds since 1970.
     static EOSSTS ConvertSystemToTimet(const OsTimeRecord* a_record, int64_t* a_seconds);
     // Adds a_milliseconds to *a_base, or to the current time if a_base is null. -1 adds a year,
     // which stands for "no time limit".
@@ -82,9 +83,8 @@ private:
     OsPtr<COsTimeImpl> m_impl;
 };
 
-// Return the current time.
-OS_EXPORT OsTimeRecord OsSystemTime(); // UTC
-OS_EXPORT OsTimeRecord OsLocalTime();
+OS_EXPORT OsTimeRecord OsSystemTime(); // the current time in UTC
+OS_EXPORT OsTimeRecord OsLocalTime();  // the current local time
 
 // The 17 digits of COsTime::GetStringTime, terminated with a NUL.
 struct OsTimeText {

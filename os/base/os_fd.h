@@ -13,7 +13,7 @@
 
 struct stat;
 
-// Owns a file descriptor and closes it. The object is false if it has none.
+// Owns a file descriptor and closes it. The object converts to false if it owns no descriptor.
 class OsFd {
 public:
     OsFd() = default;

@@ -19,15 +19,16 @@ public:
     COsRingBuffer(const COsRingBuffer&) = delete;
     COsRingBuffer& operator=(const COsRingBuffer&) = delete;
 
-    // Create creates a file for the shared memory, with space for at least a_size bytes of data.
-    // The other process calls Connect with the same path. Either process may be the reader.
+    // Creates a file for the shared memory, with space for at least a_size bytes of data. The other
+    // process calls Connect with the same path. Either process may be the reader.
     EOSSTS Create(const char* a_path, size_t a_size);
+    // Opens the ring buffer that the other process has created with the same path.
     EOSSTS Connect(const char* a_path);
     void Close();
 
-    // Read and Write transfer up to a_size bytes. They return OS_STS_NOTAVAILABLE if there is
-    // nothing to read, or no space to write.
+    // Reads up to a_size bytes. Returns OS_STS_NOTAVAILABLE if there is nothing to read.
     EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read);
+    // Writes up to a_size bytes. Returns OS_STS_NOTAVAILABLE if there is no space to write.
     EOSSTS Write(const void* a_buffer, size_t a_size, size_t* a_written);
 
     // Returns true if a_side can transfer bytes now.
@@ -35,11 +36,11 @@ public:
     {
         return GetTransferableBytes(a_side, GetPositionOfOtherSide(a_side)) != 0;
     }
-    // Call this before the process on a_side waits for the other one, for example for an event. If
-    // it returns false, bytes can be transferred now, and the process must not wait.
+    // Call this function before the process on a_side waits until it can transfer bytes. If the
+    // function returns false, bytes can be transferred now, and the process must not wait.
     bool AnnounceWaitAndCheckNeed(OsRingSide a_side);
-    // Call this after transferring bytes, with the side of the other process. If it returns true,
-    // that process is waiting and must be woken.
+    // Returns true if the process on a_waitingSide is waiting and must be woken. Call this function
+    // after transferring bytes, with the side of the other process.
     bool MustWake(OsRingSide a_waitingSide);
 
     // Returns true if the other process has connected, even if it has ended since then.

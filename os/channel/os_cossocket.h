@@ -107,14 +107,16 @@ public:
     // receives all data.
     void Close(bool a_graceful);
 
-    // When the process a_pid ends, all waiting operations of this socket fail. Pass 0 to turn this
-    // off.
+    // Makes all waiting operations of this socket fail when the process a_pid ends. Pass 0 to turn
+    // this off.
     void MonitorChildProcess(uint64_t a_pid);
     EOSSTS SetBufferSizes(unsigned a_send, unsigned a_receive);
     EOSSTS GetBufferSizes(unsigned* a_send, unsigned* a_receive);
-    // The retries and the sleep time are only stored for the caller. This class doesn't use them.
+    // Returns the number of retries that SetRetry has stored. COsSocket itself doesn't use this
+    // number.
     int GetRetry();
     void SetRetry(int a_retry);
+    // Returns the time that SetSleepTime has stored. COsSocket itself doesn't use this time.
     int GetSleepTime();
     void SetSleepTime(int a_milliseconds);
     int IsSecure(); // 303: TLS 1.2; 304: TLS 1.3; 0: not encrypted

@@ -83,10 +83,11 @@ protected:
     // Returns the EOSSOCKETTYPE of this connection, for the log.
     int Type() const;
 
-    // The server creates a file for each direction of the connection. These are the names of the
-    // files, without the folder. m_readFile is empty if this endpoint doesn't read, and m_writeFile
-    // if it doesn't write.
+    // The name of the file through which this endpoint reads, without the folder. Empty if the
+    // endpoint doesn't read.
     std::string m_readFile;
+    // The name of the file through which this endpoint writes, without the folder. Empty if the
+    // endpoint doesn't write.
     std::string m_writeFile;
 
 private:

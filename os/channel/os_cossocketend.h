@@ -91,9 +91,10 @@ public:
     virtual EOSSTS Connect(const char* a_address, const char* a_port, unsigned a_timeoutMs,
                            bool a_logError) = 0;
     virtual EOSSTS GetAddress(std::string* a_address, std::string* a_port) = 0;
-    // Call this before Connect. Only TCP supports TLS, because the other types of connections don't
-    // leave the computer.
+    // Sets whether Connect encrypts the connection. Only TCP supports TLS, because the other types
+    // of connections don't leave the computer.
     virtual void SetTlsMode(EOSSOCKETTLS) {}
+    // Returns 303 for TLS 1.2, 304 for TLS 1.3, or 0 if the connection isn't encrypted.
     virtual int GetTlsVersion() { return 0; }
     // For a TCP connection within this computer, returns the ID of the user who runs the peer's
     // process. Otherwise returns -1.

@@ -31,18 +31,18 @@ private:
     bool HasClient() const;
     void DeleteQueueNames();
 
-    // The message queues. On Linux they are also file descriptors: they can be polled, and fstat
-    // reports 0 links after the name of the queue was removed. They stay open until this object is
-    // destroyed.
+    // The message queue from which this endpoint reads, or -1. On Linux it is also a file
+    // descriptor: it can be polled, and fstat reports 0 links after the name of the queue was
+    // removed. The queue stays open until this object is destroyed.
     int m_readQueue = -1;
-    int m_writeQueue = -1;
-    // The paths of the queues' notes. A note is an empty file that exists while the server waits
-    // for its client. If the server is killed, other servers use the note to find and delete the
-    // queue.
+    int m_writeQueue = -1; // the message queue to which this endpoint writes, or -1
+    // The path of the note for m_readQueue. A note is an empty file that exists while the server
+    // waits for its client. If the server is killed, other servers use the note to find and delete
+    // the queue.
     //
-    // The paths are stored, because there may be no memory left when the notes must be deleted.
+    // The path is stored, because there may be no memory left when the note must be deleted.
     std::string m_readNotePath;
-    std::string m_writeNotePath;
+    std::string m_writeNotePath;          // the path of the note for m_writeQueue
     bool m_ownsQueueNames = false;        // true for a server until its client has connected
     std::atomic<bool> m_hasClient{false}; // true if a client has locked a queue
     size_t m_messageSize = 1024;          // in bytes; a client uses its server's value

@@ -49,10 +49,11 @@ private:
     EOSSTS Send(int a_socket, const char* a_data, size_t a_size, size_t* a_sent);
     void WaitForPeerToClose(int a_socket) const;
 
-    // Close leaves these file descriptors open. Otherwise the system could reuse their numbers
-    // while operations of other threads still use them.
+    // The file descriptor with which a server waits for its client, or -1. Close leaves this
+    // descriptor and m_peer open. Otherwise the system could reuse their numbers while operations
+    // of other threads still use them.
     std::atomic<int> m_listener{-1};
-    std::atomic<int> m_peer{-1};
+    std::atomic<int> m_peer{-1}; // the file descriptor of the connection, or -1
     bool m_isAccepted = false;
     EOSSOCKETTLS m_tlsMode = OS_SOCKETTLS_UNDEFINED;
     std::unique_ptr<OsTls> m_tls; // set before m_peer

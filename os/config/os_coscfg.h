@@ -54,7 +54,7 @@ enum EOSCFGINFO : int {
     OS_CFGINFO_LAST = 25,
 };
 
-// What OsCfgServicesArgumentsClear deletes.
+// The values of a_flags for COsCfg::OsCfgServicesArgumentsClear: what the function deletes.
 enum : int {
     OS_CFGCLEAR_TEXT = 1,      // the <arguments> text in the memory of this process
     OS_CFGCLEAR_VARIABLES = 2, // environment variables that this library has set
@@ -102,10 +102,11 @@ public:
            const OsCfgVersion* a_version, bool a_forceSetAccess, const char* a_application);
     ~COsCfg();
 
-    // Return or set the value of a key (tag) in a section. Get returns an empty string if the value
-    // isn't set. Set stores the pointer a_value, so the string must remain valid.
+    // Returns the value of a key (tag) in a section, or an empty string if the value isn't set.
     const char* Get(unsigned a_section, unsigned a_tag) const;
     const char* Get(const char* a_section, const char* a_tag) const;
+    // Sets the value of a key (tag) in a section. Stores the pointer a_value, so the string must
+    // remain valid.
     EOSSTS Set(unsigned a_section, unsigned a_tag, const char* a_value);
     // Loads the configuration again: determines the program's folders, and reads all configuration
     // values.
@@ -117,12 +118,16 @@ public:
     // Sets the name of the model's data folder (OS_CFGTAG_MODEL_DIRECTORY).
     void SetModelName(const char* a_name);
 
-    // Read a value of g_poscfg. If the value isn't set, GetText returns an empty string, and
-    // GetLong returns a_fallback. The string is valid until the OS services stop. GetLong also
-    // accepts octal and hexadecimal numbers.
+    // Returns a value of g_poscfg, or an empty string if the value isn't set. The string is valid
+    // until the OS services stop.
     static const char* GetText(unsigned a_section, unsigned a_tag);
+    // Returns a value of g_poscfg as a number, or a_fallback if the value isn't set. The value can
+    // be a decimal, octal or hexadecimal number.
     static long GetLong(unsigned a_section, unsigned a_tag, long a_fallback);
+    // Returns the value of a key in the main section, or an empty string if the value isn't set.
     static const char* GetText(EOSCFGTAG a_tag) { return GetText(OS_CFGSECTION_DSIDENTITY, a_tag); }
+    // Returns the value of a key in the main section as a number, or a_fallback if the value isn't
+    // set.
     static long GetLong(EOSCFGTAG a_tag, long a_fallback)
     {
         return GetLong(OS_CFGSECTION_DSIDENTITY, a_tag, a_fallback);
@@ -130,11 +135,14 @@ public:
     // Returns a pointer that callers can pass to strtol if they don't need the end of the number.
     static char** GetThrowAwayPointer();
 
-    // Return data about the machine. For data about a single processor, a_index is its number;
-    // otherwise it is 0. Unknown data is "(nodata)", 0 or false.
+    // Returns data about the machine as text, or "(nodata)" if the data is unknown. a_index is the
+    // number of the processor for data about a single processor, and otherwise 0.
     const char* InfoGetString(EOSCFGINFO a_item, int a_index = 0, bool a_reserved = false) const;
+    // Like InfoGetString, but returns the data as a number, or 0 if the data is unknown.
     long InfoGetLong(EOSCFGINFO a_item, int a_index = 0, bool a_reserved = false) const;
+    // Like InfoGetLong, but for numbers that may need 64 bits, such as the size of the memory.
     long long InfoGetLongLong(EOSCFGINFO a_item, int a_index = 0, bool a_reserved = false) const;
+    // Returns true if InfoGetLongLong returns a number other than 0.
     bool InfoGetBool(EOSCFGINFO a_item, int a_index = 0, bool a_reserved = false) const;
 
     // Returns the version of scancore.so, which const.ini can change.
@@ -152,32 +160,36 @@ public:
     // TAV_OSCFGDIR specifies. Does nothing if this variable isn't set.
     void Dump(const char* a_name);
 
-    // Read environment variables. If the variable is empty or not set, GetEnv copies a_default. It
-    // returns OS_STS_NOROOM if the value doesn't fit. a_unicode has no effect.
+    // Copies the value of an environment variable to a_value, or a_default if the variable is empty
+    // or not set. Returns OS_STS_NOROOM if the text doesn't fit. a_unicode has no effect.
     static EOSSTS GetEnv(const char* a_name, const char* a_default, size_t a_bytes, char* a_value,
                          bool a_unicode = false);
+    // Returns the value of an environment variable as a number, or a_default if the variable is
+    // empty or not set.
     static long GetEnvLong(const char* a_name, long a_default);
+    // Returns true if the environment variable is "true" or "1", and false if it is "false" or "0".
+    // Otherwise returns a_default.
     static bool GetEnvBool(const char* a_name, bool a_default);
     static int ExistEnv(const char* a_name); // 0 if the variable is set, otherwise 1
-    // Set an environment variable, or delete it if a_value is null.
+    // Sets an environment variable, or deletes the variable if a_value is null.
     static EOSSTS SetEnv(const char* a_name, const char* a_value);
+    // Does the same as SetEnv.
     static EOSSTS SetEnvUtf8ToUnicode(const char* a_name, const char* a_value);
     // Returns all environment variables. The list is valid until the same thread calls the function
     // again.
     static const OsCfgEnvRow* GetEnvList();
 
-    // This process passes its folders, its debug level and other values to the programs and
-    // libraries that it starts, in an <arguments> text (see OsServicesSetArguments).
-    //
-    // OsCfgServicesArgumentsSetAndLock publishes the text in environment variables for a library.
-    // Call the function with a_lock = true before you load the library, and with a_lock = false
-    // after that. In the meantime, other threads that call it wait.
+    // ---- The <arguments> text for programs that this process starts and libraries that it loads
+
+    // Writes the <arguments> text (see OsServicesSetArguments) to environment variables, so that a
+    // library can read it. Call this function with a_lock = true before you load the library, and
+    // with a_lock = false after that. In the meantime, other threads wait in this function.
     static void OsCfgServicesArgumentsSetAndLock(bool a_lock);
     // Reads the <arguments> text that another process or library has passed in environment
     // variables (see OsServicesSetArguments).
     //
     // a_buffer receives the text. If a_buffer is null, this process passes the text on to the
-    // programs and libraries that it starts.
+    // programs that it starts and the libraries that it loads.
     //
     // If a_any is true, the function first deletes the environment variables, so that the text is
     // empty.
@@ -212,27 +224,32 @@ public:
     // Copies the path of the TWAIN data source manager. Returns false if the file doesn't exist.
     static bool GetTwainDsm(char* a_path, size_t a_bytes, bool a_reserved);
 
-    // Read and change values in INI files. ProfileSet and ProfileDelete change the values in
-    // memory. Call ProfileFlush to write the changes to the file.
+    // Copies the value of a key in an INI file to a_out. a_lock has no effect.
     static EOSSTS ProfileGet(const char* a_file, const char* a_section, const char* a_key,
                              char* a_out, size_t a_size, bool a_lock = true);
+    // Changes a value of an INI file in memory. Call ProfileFlush to write the change to the file.
     static EOSSTS ProfileSet(const char* a_file, const char* a_section, const char* a_key,
                              const char* a_value);
+    // Deletes a key of an INI file in memory. Call ProfileFlush to write the change to the file.
     static EOSSTS ProfileDelete(const char* a_file, const char* a_section, const char* a_key);
+    // Writes the changes that ProfileSet and ProfileDelete have made in memory to the INI file.
     static EOSSTS ProfileFlush(const char* a_file);
-    // Like ProfileGet, ProfileSet and ProfileFlush, but for the const.ini from which the
-    // configuration of this program was loaded (OS_CFGTAG_CONST_INI). If this file doesn't exist,
-    // ConstIniGet reads the file OS_CFGTAG_CONST_INI_SHARED, and ConstIniSet first copies that
-    // file.
+    // Like ProfileGet, but for this program's const.ini (OS_CFGTAG_CONST_INI). If that file doesn't
+    // exist, reads the file OS_CFGTAG_CONST_INI_SHARED.
     EOSSTS ConstIniGet(const char* a_section, const char* a_key, char* a_out, size_t a_size);
+    // Like ProfileSet, but for this program's const.ini (OS_CFGTAG_CONST_INI). If that file doesn't
+    // exist, first creates it as a copy of the file OS_CFGTAG_CONST_INI_SHARED.
     EOSSTS ConstIniSet(const char* a_section, const char* a_key, const char* a_value);
+    // Writes the changes that ConstIniSet has made in memory to const.ini.
     EOSSTS ConstIniFlush();
     // Reads a value from the registry.ini of the model. a_kind is 1 for values of the machine and 2
     // for values of the user.
     EOSSTS GetRegistry(int a_kind, const char* a_key, char* a_out, size_t a_size, int a_reserved);
 
-    // Properties of the process and of this library. Functions that always return the same value
-    // are needed on other platforms only.
+    // ---- Properties of the process and of this library
+    //
+    // Functions that always return the same value are needed on other platforms only.
+
     static bool IsLibrary();           // false if this code is part of a program
     static void* GetHmodule();         // handle of the library for dlsym, or null
     static bool IsService(bool a_any); // the process has no terminal; a_any has no effect

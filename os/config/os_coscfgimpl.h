@@ -65,12 +65,13 @@ private:
     void ParseCustomKeys(const char* a_configKeysXml);
     void RestoreValuesReplacedByConstIni();
     const char** Find(unsigned a_section, unsigned a_tag);
-    // Values are read and written atomically, because other threads may read them while the
-    // configuration is being loaded.
+    // Reads a configuration value atomically, because another thread may be loading the
+    // configuration.
     static const char* Read(const char*& a_element)
     {
         return std::atomic_ref(a_element).load(std::memory_order_acquire);
     }
+    // Writes a configuration value atomically, because other threads may be reading it.
     static void Write(const char*& a_element, const char* a_value)
     {
         std::atomic_ref(a_element).store(a_value, std::memory_order_release);
@@ -92,15 +93,20 @@ private:
         return m_entity == OS_CFGENTITY_UTILITY || m_entity == OS_CFGENTITY_APPUTILITY;
     }
 
-    // Load calls the following functions in this order, except for two: LoadFile calls
-    // SetValueFromFile, and Dump calls ForEachValue.
+    // ---- The functions that Load calls, in the order of the calls
+
+    // Determines the program's folders and stores their paths.
     EOSSTS SetDirectories();
+    // Sets the values in m_values to the built-in defaults.
     void SetDefaults();
     void SetProgramVersion();
+    // Stores the values that the INI file a_path contains.
     EOSSTS LoadFile(const char* a_path);
     using ValueCallback =
         std::function<void(const char* a_section, const char* a_tag, const char* a_value)>;
+    // Calls a_callback for each value that is set. Only Dump uses this function.
     void ForEachValue(const ValueCallback& a_callback);
+    // Stores a value that LoadFile has read.
     void SetValueFromFile(const std::string& a_section, const std::string& a_key,
                           const char* a_value);
     void RestoreFolderValues();
@@ -111,12 +117,15 @@ private:
     void SetSystemValues();
     void SetHostProcessValues();
 
-    // The functions that SetDirectories calls.
+    // ---- The functions that SetDirectories calls
+
     EOSSTS FindProgramDataFolderName(std::string* a_folderName) const;
+    // Sets the configuration values a_tags to the path of a folder.
     void SetFolder(std::initializer_list<EOSCFGTAG> a_tags, const std::string& a_path)
     {
         SetFolderWithoutCopyingPath(a_tags, StoreString(a_path));
     }
+    // Like SetFolder, but stores the pointer a_path and not a copy of the string.
     void SetFolderWithoutCopyingPath(std::initializer_list<EOSCFGTAG> a_tags, const char* a_path);
     const char* GetFolder(EOSCFGTAG a_tag) const { return m_folders.at(a_tag); }
     void CreateMissingFolders();
@@ -140,6 +149,7 @@ private:
     std::string m_versionText;
     std::forward_list<std::string> m_strings; // from StoreString; threads may use old values
     OsMutex m_desktopLock;
-    // An element of m_strings. It is empty until GetDesktopFolder has determined the folder.
+    // The path of the desktop folder, an element of m_strings. Empty until GetDesktopFolder has
+    // determined the folder.
     std::string* m_desktopFolder OS_GUARDED_BY(m_desktopLock) = nullptr;
 };

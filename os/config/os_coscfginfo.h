@@ -18,9 +18,9 @@ class COsCfgInfo {
 public:
     COsCfgInfo();
 
-    // Return the data a_item as text or as a number. If the data is unknown, GetString returns
-    // "(nodata)" and GetNumber returns 0.
+    // Returns the data a_item as text, or "(nodata)" if the data is unknown.
     const char* GetString(EOSCFGINFO a_item, int a_index = 0) const;
+    // Returns the data a_item as a number, or 0 if the data is unknown.
     int64_t GetNumber(EOSCFGINFO a_item, int a_index = 0) const;
 
 private:
@@ -29,9 +29,10 @@ private:
         int64_t number;
     };
 
-    // Stores a_text or a_number as the data a_item. If a_text starts with a number, GetNumber
-    // returns that number.
+    // Stores a_text as the data a_item. If a_text starts with a number, GetNumber returns that
+    // number.
     void Add(EOSCFGINFO a_item, const std::string& a_text) const;
+    // Stores a_number as the data a_item.
     void Add(EOSCFGINFO a_item, int64_t a_number) const;
     void AddOperatingSystemInfo();
     void AddProcessorInfo() const;

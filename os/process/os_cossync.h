@@ -109,11 +109,11 @@ public:
     // Opens the event a_name. If a_create is true, creates a new event instead, which replaces any
     // existing event with this name. A new event needs no name: a_name may then be null.
     EOSSTS SimpleEventOpen(const char* a_name, bool a_create);
-    // The following functions do the same as EventSet, EventReset, EventWait and EventClose.
-    EOSSTS SimpleEventSet();
-    EOSSTS SimpleEventReset();
+    EOSSTS SimpleEventSet();   // does the same as EventSet
+    EOSSTS SimpleEventReset(); // does the same as EventReset
+    // Does the same as EventWait without a_name.
     EOSSTS SimpleEventWait(unsigned a_milliseconds);
-    void SimpleEventClose();
+    void SimpleEventClose(); // does the same as EventClose
 
     EOSSYNCTYPE GetType() const;
     EOSSTS GetName(char* a_buffer, size_t a_size) const;

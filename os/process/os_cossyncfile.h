@@ -42,7 +42,8 @@ public:
     // Opens the file a_path if a running process uses it. Otherwise, or if a_replacesExisting is
     // true, replaces the file with a new one. a_structure is the type of the group in a new file.
     EOSSTS Create(const std::string& a_path, EOSSYNCSTRUCT a_structure, bool a_replacesExisting);
-    // Opens an existing file. Returns OS_STS_FILENOTFOUND if no running process uses it.
+    // Opens the file a_path. Returns OS_STS_FILENOTFOUND if the file doesn't exist, or if no
+    // running process uses the file any more.
     EOSSTS Open(const std::string& a_path);
     // Gives the file the additional name a_linkPath. The file of a group gets such a name for each
     // event or mutex, so that each can be opened by its own name.

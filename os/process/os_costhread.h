@@ -101,7 +101,8 @@ public:
     // However, if the thread has already been told to halt, a call with a_signal = true changes
     // nothing and returns OS_STS_BUSY.
     EOSSTS SetCommand(EOSTHREADCMD a_command, bool a_signal);
-    // 1 wakes the thread from WaitForEvent. 0 undoes this if the thread hasn't woken up yet.
+    // With a_set = 1, wakes the thread from WaitForEvent. With a_set = 0, undoes this if the thread
+    // hasn't woken up yet.
     void SetEvent(int a_set);
     EOSTHREADSTATE GetState() const;
     int GetStatus() const; // 2 while the thread is running, otherwise 1
@@ -144,7 +145,7 @@ public:
     // SIGKILL.
     void SpawnStop(int a_milliseconds);
     bool SpawnIsRunning();
-    // Returns 0 if the child isn't running.
+    // Returns the process id of the child, or 0 if the child isn't running.
     uint64_t SpawnProcessId();
     bool SpawnHasEnded(); // false if no child was started
     int SpawnExitCode();  // 0 while the child is running

@@ -71,8 +71,9 @@ void RunExitHandler()
     CallExitFunctionOnce(Process::EXITS);
 }
 
-// Runs when this library is unloaded, before the exit handler (RunExitHandler). Also runs when the
-// process exits, but then does nothing, because the exit handler has already run.
+// Calls the exit function when this library is unloaded. The system also calls Unload when the
+// process exits. Then Unload does nothing, because RunExitHandler has already called the exit
+// function.
 [[gnu::destructor]] void Unload() { CallExitFunctionOnce(Process::UNLOADS); }
 
 } // namespace

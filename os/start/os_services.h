@@ -31,8 +31,9 @@ OS_EXPORT void OsServicesStart(const char* a_configKeysXml);
 // Ends the caller's use of the OS services. They stop when this function has been called once for
 // each start.
 OS_EXPORT void OsServicesStop();
-// Sets the <arguments> text that programs and libraries get when this process starts them. If
-// a_arguments isn't null, it is the new text. Otherwise the text is created from these arguments:
+// Sets the <arguments> text for the programs that this process starts and the libraries that it
+// loads. The new text is a_arguments. If a_arguments is null, the text is created from these
+// arguments:
 // - a_logPath: the log folder
 // - a_logModel: the scanner model to which the text applies
 // - a_rootPath: the data folder

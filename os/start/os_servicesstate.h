@@ -20,7 +20,8 @@ struct OsServicesState {
 // Returns the only OsServicesState object.
 OsServicesState& OsGetServicesState();
 
-// Returns the <arguments> text that programs and libraries get when this process starts them.
+// Returns the <arguments> text for the programs that this process starts and the libraries that it
+// loads.
 std::string OsServicesGetArguments();
 // Replaces the text that OsServicesGetArguments returns.
 void OsServicesStoreArguments(std::string a_argumentsXml);

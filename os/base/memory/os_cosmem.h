@@ -77,7 +77,7 @@ struct OsMemSettings {
     size_t size = 0;     // total length in bytes, not only of the mapped part
     size_t offset = 0;   // position of the mapped part in the file of a shared block
     size_t view = 0;     // length of the mapped part in bytes
-    char name[512] = {}; // path of a shared block, or key of a thread's block
+    char name[512] = {}; // path of a shared block, or key of a ThreadSafeAlloc block
 };
 
 // The sizes of free memory areas, as GetFreeContiguousList returns them.
@@ -122,10 +122,11 @@ public:
     // Frees memory that another module has allocated.
     void FreeNotOwner(const void* a_block, const char* a_file, long a_line, unsigned a_flag,
                       bool a_lock);
-    // Lock returns the address of memory for which another module uses the handle a_handle. Unlock
-    // releases this address. Both call the functions that RegisterNotOwnerFunctions has stored.
-    // Without such functions, Lock returns a_handle.
+    // Returns the address of a memory block that another module manages under the handle a_handle.
+    // Returns a_handle itself if RegisterNotOwnerFunctions hasn't stored any functions of the
+    // module.
     void* Lock(void* a_handle);
+    // Tells the other module that the address from Lock is no longer needed.
     void Unlock(void* a_handle);
 
     // Returns the calling thread's own block with the name a_name, or null on failure. a_name must
@@ -140,18 +141,22 @@ public:
     void ThreadSafeFree(const char* a_name, const char* a_file, int a_line,
                         unsigned a_flag = OS_LOGFLAG_MEMORY);
 
-    // Named pointers, through which the modules of the process share objects. GlobalSet works only
-    // between GlobalStart and GlobalStop, and returns false if the name exists already. GlobalStop
-    // removes all pointers and calls a_release for each.
+    // ---- Named pointers, through which the modules of the process share objects
+
+    // Allows calls of GlobalSet.
     void GlobalStart();
+    // Stores a_value under the name a_name. Returns false if the name exists already. Works only
+    // between GlobalStart and GlobalStop.
     bool GlobalSet(const char* a_name, void* a_value, void (*a_release)(void*));
+    // Returns the pointer that GlobalSet has stored under the name a_name, or null.
     void* GlobalGet(const char* a_name);
+    // Removes all pointers that GlobalSet has stored, and calls the a_release of each.
     void GlobalStop();
 
-    // Shared blocks: memory that several processes share by mapping the same file.
-    //
-    // SharedAlloc creates a block from the file a_path, and maps a part of the file into memory.
-    // Returns the address of the mapped part, or null on failure. Release the block with Free.
+    // ---- Shared blocks: memory that several processes share by mapping the same file
+
+    // Creates a shared block from the file a_path, and maps a part of the file into memory. Returns
+    // the address of the mapped part, or null on failure. Release the block with Free.
     // - a_size: length of the block in bytes, from the start of the file. 0 or -1 stands for the
     //   length of the file.
     // - a_offset: position of the mapped part in the file.
@@ -172,11 +177,13 @@ public:
     // than the block. With OS_SHAREDOPTION_CUTATRELEASE, Free truncates it to the exact length.
     void* SharedRemap(const void* a_address, size_t a_offset, size_t a_size, const char* a_file,
                       int a_line, EOSSHAREDLOCK a_lock = OS_SHAREDLOCK_NONE, int64_t a_length = -1);
-    // SharedLock tries to lock the first byte of the block's file, without waiting. SharedUnlock
-    // unlocks it, and SharedTestLock changes nothing. The result is OS_STS_LOCKED if this block has
-    // the lock after the call, and OS_STS_UNLOCKED if it hasn't.
+    // Tries to lock the first byte of the block's file, without waiting. Returns OS_STS_LOCKED if
+    // this block has the lock after the call.
     EOSSTS SharedLock(const void* a_address, const char* a_file, int a_line);
+    // Returns OS_STS_LOCKED if this block has the lock on its file. Doesn't try to lock the file.
     EOSSTS SharedTestLock(const void* a_address, const char* a_file, int a_line);
+    // Releases the lock on the block's file. Returns OS_STS_UNLOCKED if this block no longer has
+    // the lock.
     EOSSTS SharedUnlock(const void* a_address, const char* a_file, int a_line);
     // Writes the mapped part of a shared block to the disk, and waits until that is done. Also asks
     // the system to update other mappings of the file.
@@ -188,11 +195,11 @@ public:
     EOSSHAREDMODE SetSharedMode(EOSSHAREDMODE a_mode);
     // Like SetSharedMode, but doesn't log the mode. a_file and a_line aren't used.
     EOSSTS SharedSetMode(EOSSHAREDMODE a_mode, const char* a_file, int a_line);
-    // Return the properties of the shared block with this path, or of the block with this address.
-    // If a_quiet isn't 0, an unknown block isn't logged as an error.
-    //
-    // Cast an address of type char* to const void*, because a char pointer is treated as a path.
+    // Copies the properties of the shared block with the path a_path to *a_settings. If a_quiet
+    // isn't 0, an unknown block isn't logged as an error.
     EOSSTS GetSettings(const char* a_path, OsMemSettings* a_settings, int a_quiet);
+    // Copies the properties of the block with the address a_address to *a_settings. Cast an address
+    // of type char* to const void*, because a char pointer is treated as a path.
     EOSSTS GetSettings(const void* a_address, OsMemSettings* a_settings, int a_quiet);
     // Makes a block read-only or writable again. Works only for shared blocks and for blocks that
     // were allocated with OS_LOGFLAG_PAGES.
@@ -206,12 +213,13 @@ public:
     // Writes the memory map of the process to a file in the log folder. The current time is added
     // to the file name a_fileName.
     void DumpSystem(const char* a_fileName);
-    // Exists for other platforms. Here it checks nothing and returns 1.
+    // Exists for other platforms. On this platform, checks nothing and returns 1.
     int Validate(const char* a_file, int a_line);
     void CleanRam() {}
-    // Exist for other platforms. Here ReserveVirtualMemory reserves nothing. It returns a pointer
-    // for ReleaseVirtualMemory, or null if a_size is 0.
+    // Exists for other platforms. On this platform, reserves nothing. Returns a pointer for
+    // ReleaseVirtualMemory, or null if a_size is 0.
     void* ReserveVirtualMemory(uint64_t a_size);
+    // Frees the pointer that ReserveVirtualMemory has returned.
     void ReleaseVirtualMemory(void* a_block);
     static uint64_t GetPageSize();
 
@@ -241,18 +249,20 @@ public:
     // logs the number of each bit, counted from a_bit.
     static int DisplayBits(const unsigned char* a_buffer, uint64_t a_size, uint64_t a_bit,
                            uint64_t a_count, bool a_ruler);
-    // Convert bytes to and from percent encoding and Base64. *a_length receives the length of the
-    // result. If a_size is too small, the functions for percent encoding return OS_STS_NOROOM, and
-    // those for Base64 return OS_STS_FAILED.
-    //
-    // For ConvertToUri, a_size must be at least 3 * a_sourceLength + 1, and for ConvertFromUri at
-    // least a_sourceLength, even if the result is shorter.
+    // Converts bytes to percent encoding. *a_length receives the length of the result. Returns
+    // OS_STS_NOROOM if a_size is less than 3 * a_sourceLength + 1, even if the result is shorter.
     static int ConvertToUri(unsigned char* a_destination, int a_size, int* a_length,
                             const unsigned char* a_source, int a_sourceLength);
+    // Converts percent encoding back to bytes. *a_length receives the length of the result. Returns
+    // OS_STS_NOROOM if a_size is less than a_sourceLength, even if the result is shorter.
     static int ConvertFromUri(unsigned char* a_destination, int a_size, int* a_length,
                               const unsigned char* a_source, int a_sourceLength);
+    // Converts bytes to Base64 and adds a NUL. *a_length receives the length without the NUL.
+    // Returns OS_STS_FAILED if the result doesn't fit.
     static int ConvertToBase64(unsigned char* a_destination, int a_size, int* a_length,
                                const unsigned char* a_source, int a_sourceLength, bool a_urlSafe);
+    // Converts Base64 back to bytes. *a_length receives the number of bytes. Returns OS_STS_FAILED
+    // if they don't fit or a_source is invalid.
     static int ConvertFromBase64(unsigned char* a_destination, int a_size, int* a_length,
                                  const unsigned char* a_source, int a_sourceLength);
     // Scrambles a string so that it can't be read at a glance. This isn't encryption.
@@ -271,18 +281,20 @@ private:
 OS_GLOBAL(COsMem, g_posmem);
 
 // Allocates a block from g_posmem and fills it with zeros. Returns null if there isn't enough
-// memory or the OS services aren't running. Use the macros: OsMemAlloc(size) and OsMemFree(block).
+// memory or the OS services aren't running. Use the macro: OsMemAlloc(size).
 OS_EXPORT void* OsMemAllocAt(const char* a_file, int a_line, size_t a_size,
                              const char* a_name = nullptr);
+// Frees a block of g_posmem. a_block may be null. Use the macro: OsMemFree(block).
 OS_EXPORT void OsMemFreeAt(const char* a_file, int a_line, const void* a_block);
 #define OsMemAlloc(...) OsMemAllocAt(OS_SOURCE, __LINE__, __VA_ARGS__)
 #define OsMemFree(a_block) OsMemFreeAt(OS_SOURCE, __LINE__, a_block)
 
-// Like OsMemAlloc and OsMemFree, but these functions also work while the OS services aren't
-// running. A block can also be freed if the OS services have been started or stopped since its
-// allocation.
+// Allocates a block like OsMemAlloc, but also works while the OS services aren't running. Free the
+// block with OsMemGiveHeap.
 OS_EXPORT void* OsMemTakeHeap(const char* a_file, int a_line, size_t a_size, const char* a_name,
                               bool a_isCleared = true);
+// Frees a block of OsMemTakeHeap, even if the OS services have been started or stopped since its
+// allocation.
 OS_EXPORT void OsMemGiveHeap(const char* a_file, int a_line, void* a_block);
 
 // Owns an array of simple values, which is allocated with OsMemTakeHeap.

@@ -42,9 +42,9 @@ struct OsMemMappedPart {
     size_t size = 0;         // length of the requested part in bytes
 };
 
-// Additional data of a named block or a shared block.
+// Additional data of a shared block, or of a block that ThreadSafeAlloc has created.
 struct OsMemExtraData {
-    std::string name; // path of a shared block, or key of a thread's named block
+    std::string name; // path of a shared block; otherwise ":NAME:THREAD ID:" (see ThreadSafeAlloc)
     OsMemMappedPart window;
     OsFd file;
     bool isReadOnly = false;
@@ -62,6 +62,7 @@ struct OsMemBlock {
     std::unique_ptr<OsMemExtraData> details; // null for most heap blocks
 };
 
+// Statistics about the blocks of the memory manager.
 struct OsMemCounters {
     uint32_t allocated = 0; // number of allocations so far
     uint32_t freed = 0;     // number of releases so far
@@ -70,7 +71,7 @@ struct OsMemCounters {
     uint64_t peak = 0;      // highest value of bytes so far
 };
 
-// Allocations are logged only if the debug level isn't 0.
+// Returns true if allocations are logged, that is, if the debug level isn't 0.
 inline bool OsMemIsLoggingEnabled() { return OsLogLevel() != 0; }
 // Logs an operation on a block. a_operation begins with "+" for an allocation and with "-" for a
 // release. The line ends with a_nameLabel and a_blockName, the name of the block; a_blockName may
@@ -127,7 +128,8 @@ public:
     EOSSTS SharedUnlock(const void* a_address, OsMemCaller a_caller);
     EOSSTS FlushSharedBlock(const void* a_address, bool a_invalidatesOtherMappings);
     EOSSHAREDMODE SetSharedMode(EOSSHAREDMODE a_mode, bool a_isLogged);
-    // Finds the block by its address or by its path. The other argument is null.
+    // Copies the properties of a block to *a_settings. Pass either the block's address or its path,
+    // and null for the other argument.
     EOSSTS GetSettings(const void* a_address, const char* a_path, OsMemSettings* a_settings,
                        bool a_isQuiet);
     EOSSTS SetAccess(const void* a_address, EOSMEMACCESS a_access);
@@ -140,14 +142,17 @@ private:
                  std::unique_ptr<OsMemExtraData> a_details);
 
     // Moves a_block to the table. If there isn't enough memory, returns false and doesn't change
-    // a_block. *a_counters receives the new counters; a_counters may be null.
+    // a_block. *a_counters receives the new statistics; a_counters may be null.
     bool Add(OsMemBlock& a_block, OsMemCounters* a_counters);
     // Moves a block from the table to *a_block. Returns false if the block isn't in the table.
-    // *a_counters receives the new counters; a_counters may be null.
+    // *a_counters receives the new statistics; a_counters may be null.
     bool RemoveFromTable(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters);
-    // Searches for a block of ThreadSafeAlloc whose thread has ended, or whose key starts with
-    // a_keyPrefix. An empty a_keyPrefix matches no key. Moves the block from the table to
-    // *a_removedBlock, or returns false if there is none. *a_counters receives the new counters.
+    // Moves a block that ThreadSafeAlloc has created from the table to *a_removedBlock. Selects a
+    // block whose thread has ended, or whose OsMemExtraData::name starts with a_keyPrefix. Returns
+    // false if there is no such block.
+    //
+    // An empty a_keyPrefix selects only blocks of ended threads. *a_counters receives the new
+    // statistics.
     bool RemoveFreeableBlockFromTable(const std::string& a_keyPrefix, OsMemBlock* a_removedBlock,
                                       OsMemCounters* a_counters);
     // Like RemoveFromTable, but for callers that have locked m_lock.
@@ -182,7 +187,7 @@ private:
     OsMemIndex m_index OS_GUARDED_BY(m_lock);
     std::vector<OsMemBlock> m_blocks OS_GUARDED_BY(m_lock);
     std::vector<uint32_t> m_freeRows OS_GUARDED_BY(m_lock); // free rows in m_blocks
-    // The rows of named blocks and shared blocks in m_blocks, by OsMemExtraData::name.
+    // Maps the name of each block that has an OsMemExtraData::name to its index in m_blocks.
     std::multimap<std::string, uint32_t, std::less<>> m_namedRows OS_GUARDED_BY(m_lock);
     OsMemCounters m_counters OS_GUARDED_BY(m_lock);
     bool m_isLeakLogged OS_GUARDED_BY(m_lock) = false;   // a possible memory leak was logged

@@ -181,8 +181,8 @@ EOSSHAREDMODE COsMemImpl::SetSharedMode(EOSSHAREDMODE a_mode, bool a_isLogged)
     return m_sharedMode.exchange(a_mode);
 }
 
-// Sets m_sharedMode to the configured value, unless it is already set. The value is only logged
-// (see EOSSHAREDMODE). Called before a shared block is allocated.
+// Sets m_sharedMode to the configured mode, unless m_sharedMode is already set. On this platform,
+// the mode has no effect and only appears in the log. Called before a shared block is allocated.
 void COsMemImpl::InitializeSharedMemoryMode()
 {
     if (m_sharedMode != OS_SHAREDMODE_UNDEFINED) {

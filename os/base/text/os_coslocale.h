@@ -155,33 +155,37 @@ enum EOSLANGREGISTER : int {
     OS_LANGREGISTER_DOCUMENTATION = 4, // only languages with documentation
 };
 
-// Which languages COsLocale::FindLanguageId adds to its list after the current language and its
-// neutral language. For example, English is the neutral language of British English.
+// The languages in which to search for a text if the language of the user interface and its neutral
+// language (see COsLocale) don't contain the text.
 enum EOSLANGFIND : int {
     OS_LANGFIND_NEUTRAL = 0, // no others
     OS_LANGFIND_FAMILY = 1,  // the other variants of the neutral language
     OS_LANGFIND_ENGLISH = 2, // these variants, and English last
 };
 
-// The language of the user interface. A neutral language, such as English, has variants, such as
-// British English. The keyword of a language, such as "en_usa", is its name in XML and in resource
-// files.
+// The current language, that is, the language of the user interface. A neutral language, such as
+// English, has variants, such as British English. The keyword of a language, such as "en_usa", is
+// its name in XML and in resource files.
 class OS_EXPORT COsLocale {
 public:
     COsLocale();
     ~COsLocale();
 
-    // Returns the keyword of the current language, such as "en_usa".
+    // Returns the keyword of the language of the user interface, such as "en_usa".
     const char* GetLanguageName() const;
     // Returns 1 for metric units and 2 for US units. Always 2 on this platform.
     int GetMeasurement() const { return 2; }
     // Returns the language of the system, not the language that SetLanguage has set. Returns
     // English if the language of the system is unknown.
     EOSLANGUAGE GetCurrentLanguage();
-    // Set the current language. OS_LANGUAGE_NONE and OS_LANGUAGE_AUTO stand for the language of the
-    // system. If the language isn't supported, its neutral language is used, or else English.
+    // Sets the language of the user interface. OS_LANGUAGE_NONE and OS_LANGUAGE_AUTO stand for the
+    // language of the system. If a_language isn't supported, uses its neutral language, or else
+    // English.
     EOSSTS SetLanguage(EOSLANGUAGE a_language);
+    // Sets the language of the user interface to the language with the TWAIN code a_twainCode.
     EOSSTS SetLanguage(uint16_t a_twainCode);
+    // Sets the language of the user interface to the language with the keyword a_lexicon, such as
+    // "en_usa".
     EOSSTS SetLanguage(const char* a_lexicon);
 
     // Returns a_language if it is supported, otherwise OS_LANGUAGE_NONE.
@@ -210,22 +214,27 @@ public:
     // OS_LANGUAGE_AUTO.
     EOSLANGUAGE GetRegisteredLanguage(EOSLANGUAGE a_after) const;
 
-    // Return an element of the list of languages in which to search for a text. The best language
-    // has the index 0. After the end of the list, the functions return OS_LANGUAGE_NONE or null.
+    // Returns a language in which to search for a text. Call the function with a_index = 0 for the
+    // best language, then with 1 and so on, until it returns OS_LANGUAGE_NONE.
     EOSLANGUAGE FindLanguageId(int a_index, EOSLANGFIND a_mode) const;
+    // Like FindLanguageId, but returns the keyword of the language, and null after the last
+    // language.
     const char* FindLanguageName(int a_index, EOSLANGFIND a_mode) const;
+    // Like FindLanguageId, but returns the folder of the language's documentation, such as
+    // "English", and null after the last language.
     const char* FindLanguageDocumentation(int a_index, EOSLANGFIND a_mode) const;
 
-    // Returns the keyword of a language, or of its neutral language if the language has no texts of
+    // Returns the keyword of a_language, or of its neutral language if a_language has no texts of
     // its own. OS_LANGUAGE_NONE stands for the current language.
     const char* GetLanguageLexicon(EOSLANGUAGE a_language) const;
-    // Returns the language with the keyword a_lexicon. If a_lexicon is null, returns the current
-    // language.
+    // Returns the language with the keyword a_lexicon, such as "en_usa". If a_lexicon is null,
+    // returns the current language.
     EOSLANGUAGE GetLanguageId(const char* a_lexicon) const;
-    // Returns whether the language is written from right to left. If a_lexicon is null, uses the
-    // current language.
+    // Returns true if the language with the keyword a_lexicon is written from right to left. If
+    // a_lexicon is null, uses the current language.
     bool GetLanguageRtl(const char* a_lexicon) const;
-    // Sets *a_id to 0 on this platform. Returns 0 if the language exists, otherwise 1.
+    // Returns 0 if there is a language with the keyword a_lexicon, otherwise 1. On this platform,
+    // *a_id is always set to 0.
     int GetLanguageWindowsLangId(const char* a_lexicon, int* a_id) const;
     const char* GetLangInfo(); // <languageinfo> of the current language
 
@@ -240,41 +249,45 @@ public:
     // means that a_src ends with a NUL. The destination is always terminated with a NUL. Errors are
     // logged.
 
-    // Return the number of characters written, without the NUL. A destination with strlen(a_src) +
-    // 1 elements is always large enough.
+    // Converts UTF-8 to wide characters. Returns the number of characters written, without the NUL.
+    // A destination with strlen(a_src) + 1 elements is always large enough.
     //
-    // If a character in a_src is invalid or doesn't fit, the functions stop there, and return the
+    // If a character in a_src is invalid or doesn't fit, the function stops there, and returns the
     // number of bytes in a_src before this character instead. Callers can't distinguish the two
     // results.
     static int CopyUnicodeFromUtf8(wchar_t* a_dst, int a_size, const char* a_src);
+    // Like CopyUnicodeFromUtf8, but converts to 16-bit characters. Characters above U+FFFF are
+    // invalid.
     static int CopyUnicode2FromUtf8(uint16_t* a_dst, int a_size, const char* a_src);
-    // Returns the number of bytes written, without the NUL, or 0 if they don't fit. Stops at an
-    // invalid character.
+    // Converts wide characters to UTF-8. Returns the number of bytes written, without the NUL, or 0
+    // if they don't fit. Stops at an invalid character.
     static int CopyUtf8FromUnicode(char* a_dst, int a_size, const wchar_t* a_src, int a_length);
-    // Converts as many characters as fit into a_dst. Returns the number of converted characters,
-    // not the number of bytes written. Stops at an invalid character.
+    // Converts as many 16-bit characters to UTF-8 as fit into a_dst. Returns the number of
+    // converted characters, not the number of bytes written. Stops at an invalid character.
     static int CopyUtf8FromUnicode2(char* a_dst, int a_size, const uint16_t* a_src, int a_length);
     // Returns the number of bytes that the text needs in UTF-8, without the NUL.
     static int GetUtf8LengthFromUnicode(const wchar_t* a_src, int a_length);
-    // Convert between wide characters and the encoding of the locale. If a_dst is too small, the
-    // text is cut. Return the number of elements written, including the NUL, or 0 if a character
-    // can't be converted.
-    //
-    // If the result is an empty string, the functions with "Multibyte" in their names return 1, and
-    // the others return 0.
+    // Converts text in the encoding of the locale to wide characters, and cuts it if a_dst is too
+    // small. Returns the number of characters written, including the NUL, or 0 if a character can't
+    // be converted.
     static int CopyUnicodeFromMultibyte(wchar_t* a_dst, int a_size, const char* a_src);
+    // Like CopyUnicodeFromMultibyte, but returns 0 if the result is an empty string.
     static int CopyUnicodeFromString(wchar_t* a_dst, int a_size, const char* a_src);
+    // Converts wide characters to the encoding of the locale, and cuts the text if a_dst is too
+    // small. Returns the number of bytes written, including the NUL, or 0 if a character can't be
+    // converted.
     static int CopyMultibyteFromUnicode(char* a_dst, int a_size, const wchar_t* a_src);
+    // Like CopyMultibyteFromUnicode, but returns 0 if the result is an empty string.
     static int CopyStringFromUnicode(char* a_dst, int a_size, const wchar_t* a_src);
-    // Copy the text unchanged, because the encoding of the locale is expected to be UTF-8. If a_dst
-    // is too small, the result is an empty string. Return the number of bytes written, including
-    // the NUL.
-    //
-    // If the result is an empty string, the functions with "Multibyte" in their names return 1, and
-    // the others return 0.
+    // Copies the text unchanged, because the encoding of the locale is expected to be UTF-8.
+    // Returns the number of bytes written, including the NUL. If the text is empty or doesn't fit,
+    // a_dst becomes empty and the function returns 0.
     static int CopyStringFromUtf8(char* a_dst, int a_size, const char* a_src);
+    // Does the same as CopyStringFromUtf8.
     static int CopyUtf8FromString(char* a_dst, int a_size, const char* a_src);
+    // Like CopyStringFromUtf8, but returns 1 if the text is empty or doesn't fit.
     static int CopyStringFromMultibyte(char* a_dst, int a_size, const char* a_src);
+    // Does the same as CopyStringFromMultibyte.
     static int CopyMultibyteFromString(char* a_dst, int a_size, const char* a_src);
 
 private:

@@ -41,32 +41,43 @@ public:
     static void SMbsNcpy(char* a_dst, size_t a_size, const char* a_src, size_t a_count);
     static void SMbsNcat(char* a_dst, size_t a_size, const char* a_src, size_t a_count);
 
-    // Format text like printf; SStrCatf appends the text to the string in a_dst. Return the length
-    // of the complete string, or -1 if the text was cut or an argument is missing.
+    // Formats text like printf. Returns the length of the text, or -1 if the text was cut or an
+    // argument is missing.
     static int SStrPrintf(char* a_dst, size_t a_size, const char* a_format, ...)
         __attribute__((format(printf, 3, 4)));
+    // Does the same as SStrPrintf.
     static int SMbsPrintf(char* a_dst, size_t a_size, const char* a_format, ...)
         __attribute__((format(printf, 3, 4)));
+    // Like SStrPrintf, but with the arguments as a va_list.
     static int SStrVprintf(char* a_dst, size_t a_size, const char* a_format, va_list a_args)
         __attribute__((format(printf, 3, 0)));
+    // Like SStrPrintf, but appends the text to the string in a_dst, and returns the length of the
+    // complete string.
     static int SStrCatf(char* a_dst, size_t a_size, const char* a_format, ...)
         __attribute__((format(printf, 3, 4)));
+    // Like SStrPrintf, but for wide strings.
     static int SWcsPrintf(wchar_t* a_dst, size_t a_size, const wchar_t* a_format, ...);
 
-    // Write a number as text and return a_dst. a_radix must be 10 or 16. If the number doesn't fit,
-    // it is cut, but no error is logged.
+    // Writes a number as text and returns a_dst. a_radix must be 10 or 16. If the number doesn't
+    // fit, cuts it without logging an error.
     static char* SStrFromNum(int32_t a_value, char* a_dst, size_t a_size, int a_radix);
+    // Like SStrFromNum, but for 64-bit numbers.
     static char* SStrFromNum64(int64_t a_value, char* a_dst, size_t a_size, int a_radix);
+    // Does the same as SStrFromNum.
     static char* SMbsFromNum(int32_t a_value, char* a_dst, size_t a_size, int a_radix);
     // Writes a pointer as hexadecimal digits without a prefix, filled with zeros to the full width.
     // Returns the number of digits, or 0 if they don't fit.
     static int PtrToStr(char* a_dst, int a_size, const void* a_pointer);
-    // Read a hexadecimal number, with or without "0x". The number ends at the first character that
-    // isn't a hexadecimal digit, or after a_count digits.
+    // Reads a hexadecimal number, with or without "0x". The number ends at the first character that
+    // isn't a hexadecimal digit.
     static uint32_t StrToFastHex(const char* a_text);
+    // Like StrToFastHex, but for numbers with the size of a pointer.
     static uintptr_t StrToFastHexIntPtr(const char* a_text);
+    // Like StrToFastHex, but for 64-bit numbers.
     static uint64_t StrToFastHex64(const char* a_text);
+    // Like StrToFastHex, but reads at most a_count digits.
     static uint32_t StrToHex(const char* a_text, size_t a_count);
+    // Like StrToHex, but for numbers with the size of a pointer.
     static uintptr_t StrToHexIntPtr(const char* a_text, size_t a_count);
     // Returns whether a_text contains only digits.
     static bool IsNum(const char* a_text);
@@ -87,12 +98,14 @@ public:
     static const char* StrFirstWhitespace(const char* a_text);
     // Returns the position of the first character that isn't whitespace, or the end of a_text.
     static const char* StrFirstNonWhitespace(const char* a_text);
-    // Returns the length, or -1 if there is no NUL in the first a_max characters.
+    // Returns the length of the string in a_buffer, or -1 if there is no NUL in the first a_max
+    // characters.
     static int SStrLen(const char* a_buffer, size_t a_max);
     static int SUtf8Len(const char* a_text); // number of characters
 
-    // Like strtok_r and wcstok.
+    // Splits a string like strtok_r.
     static char* SStrTok(char* a_text, const char* a_delimiters, char** a_save);
+    // Splits a wide string like wcstok.
     static wchar_t* SWcsTok(wchar_t* a_text, const wchar_t* a_delimiters, wchar_t** a_save);
     // Copies a_src without the whitespace at its start and end.
     static void SStrTrim(char* a_dst, size_t a_size, const char* a_src);
@@ -104,18 +117,23 @@ public:
     // caller frees the copy with OsMemFree.
     static char* StrDup(const char* a_src, const char* a_file, int a_line, size_t a_extra = 0);
 
-    // Convert between GUIDs and text. The text has 36 characters, or 38 with a_braces = true.
+    // Writes a GUID as text with 36 characters, or with 38 characters if a_braces is true.
     static bool StrFromGuid(char* a_dst, size_t a_size, const GUID* a_guid, bool a_braces);
+    // Reads a GUID from text in the form that StrFromGuid writes. Returns false if a_text is
+    // invalid.
     static bool StrToGuid(GUID* a_guid, const char* a_text, bool a_braces);
     // Creates a random GUID, and writes it to a_dst as text and to *a_guid. a_dst or a_guid may be
     // null.
     static bool StrCreateGuid(char* a_dst, size_t a_size, GUID* a_guid, bool a_braces);
-    // Convert versions between text and numbers. A version is written as "3.2" (a_dotted = true) or
-    // "03020000".
+    // Splits a version, such as "3.2" or "03020000", into its numbers. Missing numbers become 0.
     static EOSSTS StrConvertVersionToFields(const char* a_text, int* a_major, int* a_minor,
                                             int* a_patch, int* a_build);
+    // Writes a version as text: in the form "3.2" if a_dotted is true, otherwise in the form
+    // "03020000".
     static int StrConvertVersionFromFields(char* a_dst, size_t a_size, bool a_dotted, int a_major,
                                            int a_minor, int a_patch, int a_build);
+    // Converts the version a_text to the form "3.2" if a_dotted is true, otherwise to the form
+    // "03020000".
     static void StrConvertVersion(char* a_dst, size_t a_size, bool a_dotted, const char* a_text);
     // Writes the SHA-256 hash of the data as 64 hexadecimal digits.
     static EOSSTS EncryptSHA256(char* a_dst, size_t a_size, const void* a_data, size_t a_length);
@@ -129,9 +147,10 @@ public:
     static bool SStrIsPendingStdin(const char* a_characters, int a_flag);
     static void StrConvertCToPascal(char*, size_t) {}
     static void StrConvertPascalToC(char*, size_t) {}
-    // Not implemented: always fail.
+    // Not implemented: always fails.
     static int Encrypt(unsigned char* a_out, int* a_outLength, const char* a_text,
                        const char* a_key, int a_number);
+    // Not implemented: always fails.
     static int Decrypt(char* a_out, int* a_outLength, const unsigned char* a_bytes, int a_count,
                        const char* a_key, int a_number);
 };
