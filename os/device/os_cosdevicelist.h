@@ -78,22 +78,24 @@ public:
     // a_filter specifies a connection, only the records with that connection are copied.
     OsPtr<COsDeviceList> GetSnapshot(const OsUsbFind* a_filter = nullptr);
 
-    // To remove devices that have disappeared, call DeviceFoundClearAll, then set OsUsbFind::found
-    // for each device that is still connected, then call DeviceFoundRemoveIfNotFound. a_listener is
-    // called for each removed record, while the list isn't locked.
+    // Sets OsUsbFind::found to false in all records, except for records with a static address.
     //
-    // DeviceFoundClearAll doesn't change records with a static address.
+    // To remove devices that have disappeared, first call this function. Then set OsUsbFind::found
+    // to true for each device that is still connected, and call DeviceFoundRemoveIfNotFound.
     void DeviceFoundClearAll();
+    // Removes all records in which OsUsbFind::found is false. Calls a_listener for each removed
+    // record, while the list isn't locked.
     void DeviceFoundRemoveIfNotFound(const OsDeviceListener& a_listener);
 
-    // A network scanner may not respond for a moment although it is still connected. So a
-    // configured number of reports that it has disappeared is ignored.
-    //
-    // For each such report, call SetSurpriseRemoval with a_isRemoved = true, then
-    // GetSurpriseRemoval. The result is true if the scanner counts as disconnected. *a_isForgiven
-    // receives true if the report was ignored. When the scanner responds again, call
-    // SetSurpriseRemoval with false.
+    // Stores in a_device that a network scanner seems to have disappeared (a_isRemoved is true), or
+    // that it responds again.
     static void SetSurpriseRemoval(OsUsbFind* a_device, bool a_isRemoved);
+    // Returns true if a network scanner counts as disconnected. Call this function after each call
+    // of SetSurpriseRemoval with a_isRemoved = true.
+    //
+    // A scanner may not respond for a moment although it is still connected. So a configured number
+    // of reports that it has disappeared is ignored. *a_isForgiven receives true if the last report
+    // was ignored.
     static bool GetSurpriseRemoval(OsUsbFind* a_device, bool* a_isForgiven);
 
     // Replaces all records. The new records come from:
@@ -103,10 +105,11 @@ public:
     //
     // Texts and configurations of models that don't use the scanner service are ignored.
     EOSSTS Load(bool a_all, const char* a_text = nullptr);
-    // These functions return a device list as an XML document, or a single record as a <device>
-    // element. They omit incomplete records (see OsUsbFind::complete). Hold no lock during the
-    // call, because it may wait for the network.
+    // Returns a device list as an XML document, without incomplete records (see
+    // OsUsbFind::complete). Hold no lock during the call, because it may wait for the network.
     static std::string CreateDeviceList(COsDeviceList& a_list, const OsDeviceListForm& a_form = {});
+    // Returns a single record as a <device> element, or an empty string if the record is
+    // incomplete. Hold no lock during the call, because it may wait for the network.
     static std::string CreateDeviceList(const OsUsbFind& a_device,
                                         const OsDeviceListForm& a_form = {});
 
@@ -142,17 +145,21 @@ public:
                                             bool* a_isNotExcluded = nullptr);
 
     // The functions from here on are for other programs. Inside this library, use Walk instead.
-    //
-    // A function whose name ends in AndLock leaves the list locked, even if it returns null: call
-    // LinkUnlock afterwards. Until then you may call LinkGetNext and change the returned records.
-    // Pass false for a_lock if you have locked the list already.
+    // While the list is locked, you may change the returned records.
+
+    // Locks the list and returns its first record, or null if the list is empty. Call LinkUnlock
+    // afterwards in both cases. The first three arguments name the caller, and must be set. Pass
+    // false for a_lock if you have locked the list already.
     OsUsbFind* LinkGetFirstAndLock(const char* a_function, const char* a_file, long a_line,
                                    bool a_lock);
+    // Returns the record after a_device, or null after the last record. The list must be locked.
     OsUsbFind* LinkGetNext(OsUsbFind* a_device);
     void LinkUnlock();
+    // Locks the list, adds a copy of a_device to its end, and returns the new record. Returns null
+    // if there isn't enough memory. Call LinkUnlock afterwards in both cases.
     OsUsbFind* LinkCreateAndLock(const OsUsbFind* a_device);
     // Locks the list and returns the first record that matches a_device, or null. Call LinkUnlock
-    // afterwards.
+    // afterwards in both cases.
     //
     // The record must match according to OsSame::ENTRY. If a_identityOnly is true, OsSame::SCANNER
     // applies instead, or OsSame::MODEL if a_idOnly is also true.
@@ -161,11 +168,12 @@ public:
                            bool a_idOnly = false);
     // Locks the list and returns the first record that has the same network interface as a_device,
     // and the same host name or mDNS name. Returns null if there is none. Call LinkUnlock
-    // afterwards. The arguments without names are ignored.
+    // afterwards in both cases. The arguments without names are ignored.
     OsUsbFind* FindDnsAndLock(const char* a_function, const char* a_file, long a_line, int,
                               const OsUsbFind* a_device, EOSUSBMONITORACTION);
     // A function that receives a copy of each removed record. No lock is held during the call.
     using Callback = void (*)(OsUsbFind* a_device, void* a_argument);
+    // Like the other DeviceFoundRemoveIfNotFound, but calls a_callback, which may be null.
     void DeviceFoundRemoveIfNotFound(Callback a_callback, void* a_argument);
 
 private:

@@ -17,9 +17,9 @@ public:
     ~COsUsbEnum();
 
     void UpdateList();
-    // GetFirst and GetNext return a record, or null at the end of the list. The arguments of
-    // GetFirst are ignored.
+    // Returns the first record, or null if the list is empty. The arguments are ignored.
     OsUsbFind* GetFirst(const char* a_function, const char* a_file, long a_line);
+    // Returns the next record, or null at the end of the list.
     OsUsbFind* GetNext();
 
 private:

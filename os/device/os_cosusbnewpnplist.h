@@ -1,5 +1,5 @@
-// COsUsbNewPnpList: reads what the scanner service writes for the clients of this library's model:
-// the list of connected scanners, and events such as pressed buttons.
+// COsUsbNewPnpList: reads the files that the scanner service writes about the scanners of this
+// driver's model: the list of connected scanners, and events such as pressed buttons.
 
 #pragma once
 

@@ -1,5 +1,5 @@
-// COsUsbProbeNewPnpList: finds scanners in the list that the scanner service writes for the clients
-// of this library's model.
+// COsUsbProbeNewPnpList: finds scanners in the device list that the scanner service writes for this
+// driver's model.
 
 #pragma once
 

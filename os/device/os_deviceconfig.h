@@ -19,9 +19,9 @@ std::string OsDeviceLibraryPath(const std::string& a_modelFolder);
 // a_folder is the name of the model's folder, or the path of an ".ini" file that contains the
 // setting.
 int GetForceProbe(const char* a_folder);
-// Returns true if the scanner service writes a separate list for the clients of a model. Otherwise
-// all models share the file pnp.list. a_deviceConfig is the model's device configuration. If it is
-// null, returns true.
+// Returns true if the scanner service writes a separate device list for a model. Otherwise the
+// model uses the file pnp.list, which several models share. a_deviceConfig is the model's device
+// configuration. If it is null, returns true.
 bool UseNewPnpList(const char* a_deviceConfig);
 // Returns true if a test tool replaces the scanner service.
 bool IsRavTstAsVuScannerService();

@@ -21,8 +21,8 @@ EOSSTS OsAppendDevicesFromXml(const char* a_deviceListXml, std::vector<OsUsbFind
 // Like OsAppendDevicesFromXml, but reads the text from a file.
 EOSSTS OsAppendDevicesFromFile(const std::string& a_path, int a_lockTimeoutMs,
                                std::vector<OsUsbFind>* a_devices);
-// Returns the path of a file that the scanner service writes for the clients of this library's
-// model. a_extension is the end of its name, such as ".pnp.list" or ".events".
+// Returns the path of a file in which the scanner service informs clients about the scanners of
+// this driver's model. a_extension is the end of the file name, such as ".pnp.list" or ".events".
 std::string OsFilePathForClients(const char* a_extension);
 // Returns the text without white space. Two device lists count as equal if they differ only in
 // white space.

@@ -72,7 +72,8 @@ private:
     EOSSTS ReadHeader(uint64_t a_fileSize);
     EOSSTS WriteAt(uint64_t a_fileOffset, const std::string& a_text);
     EOSSTS Write(unsigned a_firstSlot, unsigned a_slotCount, const std::string& a_text);
-    // Locks all of these slots, or none.
+    // Locks a_slotCount slots, starting with a_firstSlot. If one of them can't be locked, locks
+    // none and returns false.
     bool TryLockSlots(unsigned a_firstSlot, unsigned a_slotCount);
     void Unlock(unsigned a_firstSlot, unsigned a_slotCount);
     EOSSTS ClearAndUnlockSlots(unsigned a_firstSlot, unsigned a_slotCount);

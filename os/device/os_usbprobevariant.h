@@ -32,17 +32,19 @@ public:
     // a_device may be null. a_fileMonitor is the file monitor that has detected a change, or null.
     virtual bool Online(OsUsbFind* a_device, COsFile* a_fileMonitor) = 0;
 
-    // GetFirst and GetNext return the devices that were found, one by one, and false at the end.
-    // The record of the scanner that Probe has chosen doesn't contain later changes.
+    // Returns the first device that was found, or false if there is none. If this is the scanner
+    // that Probe has chosen, its record doesn't contain later changes.
     bool GetFirst(OsUsbFind* a_device);
+    // Returns the next device that was found, or false after the last one (see GetFirst).
     bool GetNext(OsUsbFind* a_device);
-    // GetFirstOnline and GetNextOnline return the latest records of the devices that were found,
-    // one by one, and false at the end.
+    // Returns the latest record of the first device that was found, or false if there is none.
     bool GetFirstOnline(OsUsbFind* a_device) { return GetNextFoundDevice(true, a_device); }
+    // Returns the latest record of the next device that was found, or false after the last one.
     bool GetNextOnline(OsUsbFind* a_device) { return GetNextFoundDevice(false, a_device); }
-    // GetFirstFilter and GetNextFilter return the records of all devices that the driver accepts,
-    // connected or not, one by one, and false at the end.
+    // Returns the first device that the driver accepts, connected or not, or false if there is
+    // none.
     bool GetFirstFilter(OsUsbFind* a_device) { return GetNextAcceptedDevice(true, a_device); }
+    // Returns the next device that the driver accepts, or false after the last one.
     bool GetNextFilter(OsUsbFind* a_device) { return GetNextAcceptedDevice(false, a_device); }
 
 protected:

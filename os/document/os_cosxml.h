@@ -80,21 +80,21 @@ public:
     int SetDispatchAtomIncrement(int a_count);
 
     // The Node functions move the cursor, or read the element at the cursor. They return
-    // OS_STS_NOTHING if a move isn't possible, and OS_STS_NOROOM if a buffer is too small. NodePush
-    // saves the position of the cursor, and NodePop restores it.
+    // OS_STS_NOTHING if a move isn't possible, and OS_STS_NOROOM if a buffer is too small.
 
-    EOSSTS NodeRewind();
-    EOSSTS NodeChild();
-    EOSSTS NodeSibling();
-    EOSSTS NodePush();
-    EOSSTS NodePop();
-    int NodeGetDepth() const;
+    EOSSTS NodeRewind();      // moves the cursor to the root element
+    EOSSTS NodeChild();       // moves the cursor to the first child
+    EOSSTS NodeSibling();     // moves the cursor to the next sibling
+    EOSSTS NodePush();        // saves the position of the cursor
+    EOSSTS NodePop();         // restores the last saved position
+    int NodeGetDepth() const; // 0 for the root element
+    // Copies the name of the element at the cursor to a_buffer.
     EOSSTS NodeGetName(char* a_buffer, int a_size) const;
     // Copies everything between the tags of the element at the cursor to a_buffer. If the content
     // is a CDATA section, a_keepCdata decides whether the copy includes the CDATA markers.
     EOSSTS NodeGetContent(char* a_buffer, int a_size, bool a_keepCdata) const;
-    // Returns the position and the length of the element's content in the text that was passed to
-    // DocumentLoad.
+    // Returns the position and the length of the content of the element at the cursor. The position
+    // refers to the text that was passed to DocumentLoad.
     EOSSTS NodeGetContentLocation(int* a_offset, int* a_length) const;
     // Copies the value of an attribute of the element at the cursor to a_buffer. Returns
     // OS_STS_FAILED if the element doesn't have this attribute.
@@ -102,9 +102,10 @@ public:
     // Returns the attributes of the element at the cursor, but not more than 64. The last entry of
     // the array has an empty name. The caller must release the array with OsMemFree.
     OsXmlProperty* NodeGetProperty() const;
-    // The DocumentGetProperty functions read the attributes of the XML declaration. The name of the
-    // first attribute includes the word before it: "xml version".
+    // Copies the value of an attribute of the XML declaration to a_buffer. The name of the first
+    // attribute includes the word before it: "xml version".
     EOSSTS DocumentGetProperty(const char* a_name, char* a_buffer, int a_size) const;
+    // Returns all attributes of the XML declaration, in an array like that of NodeGetProperty.
     OsXmlProperty* DocumentGetProperty() const;
     // Returns the number in an attribute of the <task> element, but at most INT_MAX. a_atom is the
     // position of the attribute, starting with 1. Returns -1 if the attribute at this position
@@ -178,12 +179,16 @@ public:
     // Returns true if the first a_limit bytes of a_xml contain a_word. A negative a_limit means the
     // complete text.
     static bool CheckForCommand(const char* a_xml, const char* a_word, int a_limit);
+    // Returns true if the first a_limit bytes of a_xml contain both a_command and a_argument. A
+    // negative a_limit means the complete text.
     static bool CheckForCommandAndArgument(const char* a_xml, const char* a_command,
                                            const char* a_argument, int a_limit);
-    // The GetTaskProperty functions read an attribute of the <task> element at the start of a_xml.
-    // They return false if the attribute is missing.
+    // Reads the attribute "id" of the <task> element at the start of a_xml. Returns false if the
+    // attribute is missing.
     static bool GetTaskPropertyId(const char* a_xml, uint64_t* a_value);
+    // Like GetTaskPropertyId, but reads the attribute "reply".
     static bool GetTaskPropertyReply(const char* a_xml, uint64_t* a_value);
+    // Like GetTaskPropertyId, but reads the attribute "bytes".
     static bool GetTaskPropertyBytes(const char* a_xml, uint64_t* a_value);
     // Finds an element of a list by one of its values. This example finds the <device> in
     // <devicelist> whose <model> is "tav100":
@@ -195,14 +200,15 @@ public:
                             const char* a_listTag, const char* a_itemTag, const char* a_keyTag,
                             const char* a_key, const char* a_secondKeyTag);
 
-    // Pack converts an XML text to the compact format of the scan history, and Unpack converts it
-    // back. Attributes are lost. The caller must release *a_out with OsMemFree.
+    // Converts an XML text to the compact format of the scan history. Attributes are lost. The
+    // caller must release *a_out with OsMemFree.
     //
     // a_dictionary contains frequent names and values. Each of them ends with a NUL, and the last
-    // one is an empty string. a_dictionary may be null, but must be the same for both functions.
-    // Unpack writes a_indent tabs before the root element.
+    // one is an empty string. a_dictionary may be null.
     static bool Pack(unsigned char** a_out, unsigned* a_outLength, const char* a_xml,
                      const char* a_dictionary);
+    // Converts the result of Pack back to an XML text, with a_indent tabs before the root element.
+    // a_dictionary must be the same as for Pack. The caller must release *a_out with OsMemFree.
     static bool Unpack(char** a_out, const unsigned char* a_packed, unsigned a_length,
                        const char* a_dictionary, int a_indent);
 

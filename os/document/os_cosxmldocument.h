@@ -124,7 +124,7 @@ public:
     // Load.
     std::pair<size_t, size_t> GetContentOffsetAndLength(const OsXmlAtom& a_element) const;
 
-    // Returns null if the document has no elements.
+    // Returns the root element, or null if the document has no elements.
     const OsXmlAtom* Root() const { return m_atoms.Count() == 0 ? nullptr : m_atoms.First(); }
     // Returns an attribute of an element, or null if the element doesn't have this attribute.
     const OsXmlAtom* FindAttribute(const OsXmlAtom& a_element, std::string_view a_name) const;
@@ -179,8 +179,8 @@ private:
     const char m_replacedCharacter; // the character that the NUL has replaced
 };
 
-// Returns true if two names of the same length are equal. Both names must be in the text of an
-// OsXmlDocument, because the function may read 16 bytes even if the names are shorter.
+// Returns true if two names of the same length are equal. Both pointers must point into the text of
+// an OsXmlDocument, because the function may read 16 bytes even if the names are shorter.
 inline bool OsXmlIsSameName(const char* a_left, const char* a_right, uint32_t a_length)
 {
     if (a_length > OsXmlDocument::ms_blockBytes) {

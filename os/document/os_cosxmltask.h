@@ -29,14 +29,16 @@ public:
     void StartTask(int64_t a_id, int64_t a_replyId, const char* a_status);
     // Writes the end tag. Then writes the length of the task into the start tag.
     void FinalizeTask();
-    // StartNonTask and FinalizeNonTask start and end a document without a <task> element. a_name is
-    // the root element, and a_depth the number of tabs before it.
+    // Starts a document without a <task> element, and discards the previous text. a_name is the
+    // root element, and a_depth the number of tabs before it.
     void StartNonTask(const char* a_name, int a_depth);
+    // Ends the document that StartNonTask has started.
     void FinalizeNonTask(const char* a_name);
 
     // Starts an element that contains other elements. a_depth is 1 directly in the <task> element,
     // and increases by 1 with each enclosing element.
     void StartCommand(const char* a_name, int a_depth);
+    // Ends an element that StartCommand has started.
     void FinalizeCommand(const char* a_name);
 
     // Adds an element that contains a value. The value is written unchanged, so use AddArgumentSafe
@@ -54,7 +56,7 @@ public:
     void AddArgumentSafe(const char* a_name, const char* a_value); // value is in a CDATA section
     // Like AddArgument, but puts the value in a CDATA section if it contains <, > or &.
     void AddArgumentCheck(const char* a_name, const char* a_value);
-    // Adds a <reportstatus> element with this status.
+    // Adds a <reportstatus> element with the status a_word.
     void AddStatus(const char* a_word);
     // Adds a_text, which must already be XML. a_length is the length of the text, or 0 if the text
     // ends with a NUL.
@@ -74,22 +76,22 @@ public:
 
     // Replaces the text by a_text, a complete task. Returns 0 on success, and 1 on failure.
     int SetTaskBuffer(const char* a_text);
-    // SetId changes the id of the task, and SetReplyId the id of the task that it replies to.
+    // Changes the id of the task.
     void SetId(int64_t a_id);
+    // Changes the id of the task to which this task replies.
     void SetReplyId(int64_t a_replyId);
     // Updates the length in the start tag, after a caller has changed the text in the buffer.
     void SetBytes();
     // Returns the id of a_task, or 0 if it has none.
     static int64_t GetTaskId(const char* a_task);
 
-    // The ReportStatus functions return a complete reply that contains only a status. The reply is
-    // a constant.
+    // Returns a constant reply that contains only the status "success".
     static const char* ReportStatusSuccess();
-    static const char* ReportStatusFail();
-    static const char* ReportStatusBusy();
-    static const char* ReportStatusDisconnected();
-    static const char* ReportStatusNotavailable();
-    static const char* ReportStatusNotowner();
+    static const char* ReportStatusFail();         // reply with the status "fail"
+    static const char* ReportStatusBusy();         // reply with the status "busy"
+    static const char* ReportStatusDisconnected(); // reply with the status "disconnected"
+    static const char* ReportStatusNotavailable(); // reply with the status "notavailable"
+    static const char* ReportStatusNotowner();     // reply with the status "notowner"
 
     // Turns a_reply, the reply of another library such as a device library, into a reply of this
     // library to a_request. The new reply has the next id of a_counter. It is written to a_writer,

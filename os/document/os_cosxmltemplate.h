@@ -42,8 +42,8 @@ struct OsXmlTemplateNode {
     OsXmlHandler unordered; // called for a child that isn't the next one in the template
     uintptr_t user = 0;     // passed to the handlers
 
-    // Returns true if the element has this name. a_name must be in the text of an OsXmlDocument,
-    // see OsXmlIsSameName.
+    // Returns true if the element has the name a_name, which must point into the text of an
+    // OsXmlDocument (see OsXmlIsSameName).
     bool HasName(std::string_view a_name) const
     {
         return nameLength == a_name.size() && OsXmlIsSameName(name, a_name.data(), nameLength);
@@ -58,9 +58,9 @@ public:
                 const std::vector<OsXmlObject>& a_objects, void* a_module);
 
     const OsXmlTemplateNode& Root() const { return m_nodes.front(); }
-    // Searches a_candidate and its siblings for an element with this name, beginning with
-    // a_candidate. Returns null if there is no such element. a_name must be in the text of an
-    // OsXmlDocument, see OsXmlIsSameName.
+    // Searches a_candidate and its siblings for an element with the name a_name, beginning with
+    // a_candidate. Returns null if there is no such element. a_name must point into the text of an
+    // OsXmlDocument (see OsXmlIsSameName).
     const OsXmlTemplateNode* Find(const OsXmlTemplateNode* a_candidate,
                                   std::string_view a_name) const
     {

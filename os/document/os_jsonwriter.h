@@ -17,7 +17,7 @@ class OsJsonWriter {
 public:
     explicit OsJsonWriter(bool a_isPacked) : m_isPacked(a_isPacked) {}
 
-    // a_name is empty for the outermost object, and for the elements of an array.
+    // Writes an object. a_name is empty for the outermost object, and for the elements of an array.
     template <class Function>
     void WriteObject(std::string_view a_name, Function a_fill)
     {

@@ -9,10 +9,14 @@
 
 #include "os/document/os_cosxml.h"
 
-// These functions return the name, the content or an attribute of the element at the cursor,
-// regardless of its length. The result is empty if the element or attribute doesn't exist.
+// Returns the name of the element at the cursor, regardless of its length. Returns an empty string
+// if there is no element.
 std::string OsXmlCurrentName(const COsXml& a_xml);
+// Returns the content of the element at the cursor, regardless of its length. Returns an empty
+// string if there is no element.
 std::string OsXmlCurrentContent(const COsXml& a_xml);
+// Returns the value of an attribute of the element at the cursor, regardless of its length. Returns
+// std::nullopt if the element doesn't have this attribute.
 std::optional<std::string> OsXmlCurrentAttribute(const COsXml& a_xml, const char* a_name);
 
 // Calls member functions of a_object for the elements of a_documentXml. a_handlerTemplate is a

@@ -87,12 +87,11 @@ struct OsFileInfo {
 // A key for COsFile::PressKey, which isn't supported.
 enum EOSFILEKEY : int {};
 
-// These types are defined in os_cosfilepackage.h.
-enum EOSFILECOMPRESSION : uint32_t;
-enum EOSFILEPACKAGE : uint32_t;
-struct OsFilePackageProgress;
-struct OsFilePackageDetails;
-struct OsFileCopyDirectoryInfo;
+enum EOSFILECOMPRESSION : uint32_t; // os_cosfilepackage.h
+enum EOSFILEPACKAGE : uint32_t;     // os_cosfilepackage.h
+struct OsFilePackageProgress;       // os_cosfilepackage.h
+struct OsFilePackageDetails;        // os_cosfilepackage.h
+struct OsFileCopyDirectoryInfo;     // os_cosfilepackage.h
 
 struct OsFileAndProcess; // os_cosfileinuse.h
 struct OsFileSnapshot;   // os_filewatch.h
@@ -121,12 +120,14 @@ public:
     // Writes a_count bytes. *a_written receives a_count, or 0 after a write error. If no file is
     // open, *a_written isn't changed. a_written may be null.
     EOSSTS Write(const void* a_buffer, size_t a_count, size_t* a_written);
-    // These functions write a formatted string and return its length. They return -1 after an
-    // error, if the string is empty, and if it doesn't fit into a buffer of 64 KiB (see
-    // SetPrintfBufferSize).
+    // Writes a formatted string and returns its length. Returns -1 after an error, if the string is
+    // empty, or if it doesn't fit into the buffer (see SetPrintfBufferSize).
     int Printf(const char* a_format, ...) __attribute__((format(printf, 2, 3)));
+    // Like Printf, but with a va_list.
     int VPrintf(const char* a_format, va_list a_args) __attribute__((format(printf, 2, 0)));
-    int SetPrintfBufferSize(int a_size); // in bytes; returns the previous size
+    // Sets the size in bytes of the buffer for Printf, which is 64 KiB by default. Returns the
+    // previous size.
+    int SetPrintfBufferSize(int a_size);
     // Returns the size of the file in bytes. Fails if the size doesn't fit into 32 bits.
     EOSSTS Size(uint32_t* a_bytes);
     EOSSTS Size64(uint64_t* a_bytes);
@@ -265,11 +266,13 @@ public:
     // Copies a_text and replaces all characters except ASCII letters, digits, '-' and '_' with '_'.
     static void GetSafeFileName(char* a_out, size_t a_size, const char* a_text);
 
-    // These functions list files and folders. The last part of a_name may be a pattern, which can
-    // also match the folders "." and "..". After FindFirst, call FindNext until it returns
-    // OS_STS_FILENOTFOUND, and finally FindClose. In this library, OsForEachEntry is easier to use.
+    // Finds the first file or folder that matches a_name. The last part of a_name may be a pattern,
+    // which can also match the folders "." and "..". Call FindNext for further matches, and finally
+    // FindClose. In this library, OsForEachEntry is easier to use.
     static EOSSTS FindFirst(const char* a_name, OsFileInfo* a_info);
+    // Finds the next match. Returns OS_STS_FILENOTFOUND if there is none.
     static EOSSTS FindNext(OsFileInfo* a_info);
+    // Ends the search that FindFirst has started, and clears *a_info.
     static EOSSTS FindClose(OsFileInfo* a_info);
 
     // Copies the content of a folder to another folder, including subfolders if a_recurse is true.
@@ -301,10 +304,11 @@ public:
     static EOSSTS Unpackage(const char* a_folder, const char* a_package, bool a_keepExistingFolder,
                             EOSSTS (*a_callback)(OsFilePackageProgress*), bool a_writeContentList);
 
-    // These functions write several files and folders into a package, which is a single compressed
-    // file. Call PackageBegin, then PackageAdd for each file or folder, then PackageCreate. Always
-    // call PackageEnd at the end, even after a failure. PackageCreate reports its progress to
-    // a_callback, which may be null.
+    // Starts a package, a single compressed file that contains several files and folders. Then call
+    // PackageAdd for each file or folder, and PackageCreate. Always call PackageEnd at the end,
+    // even after a failure.
+    //
+    // a_callback receives the progress of PackageCreate, and may be null.
     static EOSSTS PackageBegin(OsFilePackageDetails* a_details, bool a_withImages,
                                EOSSTS (*a_callback)(OsFilePackageProgress*), void* a_argument);
     // Adds a folder, a file, or the files that match a pattern. a_folderInPackage is the folder in
@@ -315,8 +319,11 @@ public:
     // them.
     static EOSSTS PackageAdd(OsFilePackageDetails* a_details, const char* a_path,
                              const char* a_folderInPackage, bool a_recurse, bool a_deleteSource);
+    // Writes the package file. If a_overwrite is false and the file exists, returns
+    // OS_STS_ALREADYEXISTS.
     static EOSSTS PackageCreate(OsFilePackageDetails* a_details, const char* a_package,
                                 bool a_overwrite);
+    // Frees the memory that PackageBegin has allocated.
     static void PackageEnd(OsFilePackageDetails* a_details);
 
     // Loads a shared library, and unloads the library that this object has loaded before. System
@@ -338,9 +345,8 @@ public:
     static bool SharedLibraryExists(const char* a_name); // a_name must not contain ".so"
     static inline void* const ms_ownLibrary = reinterpret_cast<void*>(UINTPTR_MAX);
 
-    // Watches files, and calls a_callback when they change. The function with a_folder watches the
-    // files in this folder whose names match a_patterns, such as "*.list;online", and uses a_name
-    // for the thread's name in the log. The function with a_file watches only this file.
+    // Watches the files in a folder whose names match a_patterns, such as "*.list;online". Calls
+    // a_callback when they change. a_name becomes part of the thread's name in the log.
     //
     // The callback receives a pointer to this COsFile, and can call MonitorGetInfo for details. It
     // is called:
@@ -355,6 +361,7 @@ public:
     // arguments. If this object is watching another path, MonitorStart fails.
     EOSSTS MonitorStart(const char* a_name, const char* a_folder, const char* a_patterns,
                         EOSSTS (*a_callback)(void*), void* a_argument);
+    // Like the other MonitorStart, but watches only the file a_file. a_name is ignored.
     EOSSTS MonitorStart(const char* a_name, const char* a_file, EOSSTS (*a_callback)(void*),
                         void* a_argument);
     // Stops watching, and waits if the callback is running on another thread. Don't call this

@@ -17,7 +17,7 @@
 class COsFileMonitor;
 class OsLineEditor;
 
-// The implementation of COsFile, which describes most of these functions.
+// The implementation of COsFile. The comments in COsFile describe most of the functions.
 class COsFileImpl {
 public:
     static constexpr const char* ms_noImplMessage = "m_posfileimpl is null...";

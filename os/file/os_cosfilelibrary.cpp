@@ -31,9 +31,11 @@ static std::string MangleHandlerName(const std::string& a_functionName,
            part(function.substr(0, underscore)) + part(function) + "EP" + part(a_parameterClass);
 }
 
-// Like MangleHandlerName, but for the functions of the simulator, whose parameter is a
-// SimCallback*. "A_Create" and "A_Destroy" always stand for the functions CSimTolvane_Create and
-// CSimTolvane_Destroy, which aren't members of a class.
+// Returns the linker symbol of a function of the simulator, whose parameter is a SimCallback*. As
+// in MangleHandlerName, a name consists of a class, an underscore and a member function.
+//
+// Exception: if "Create" or "Destroy" follows the underscore, the name stands for the function
+// CSimTolvane_Create or CSimTolvane_Destroy, which isn't a member of a class.
 static std::string MangleSimulatorFunctionName(const std::string& a_functionName)
 {
     const size_t colons = a_functionName.find("::");

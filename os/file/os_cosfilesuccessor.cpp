@@ -243,8 +243,9 @@ bool OsFileReplacer::Rename(bool a_overwrite, bool a_isFlushed) const
     return ReplaceFolder();
 }
 
-// Replaces a folder if two names can't be exchanged. First renames the old folder, so that
-// OsUndoInterruptedFolderReplacement can restore it if the process is killed.
+// Gives the new folder its final name if the names of the old and the new folder can't be
+// exchanged. First renames the old folder, so that OsUndoInterruptedFolderReplacement can restore
+// it if the process is killed.
 bool OsFileReplacer::ReplaceFolder() const
 {
     const std::string aside =

@@ -110,15 +110,15 @@ public:
     // a_reportImage doesn't change.
     EOSSTS Open(const char* a_fileName, char* a_reportImage, uint32_t a_size,
                 EOSIMAGEFILEFORMAT* a_format = nullptr);
-    // GetHeaderData copies the part of the image file before the image data to a_buffer. Returns
-    // OS_STS_NOROOM if this part is larger than a_size. GetImageData copies up to a_bytes bytes of
-    // the image data, starting at a_offset. *a_transferred receives the number of copied bytes.
+    // Copies the part of the image file before the image data to a_buffer. Returns OS_STS_NOROOM if
+    // this part is larger than a_size. *a_transferred receives the size of this part. To get only
+    // this size, pass null as a_buffer and 0 as a_size.
     //
-    // To get only the number of available bytes, pass null as a_buffer, and 0 for the sizes and the
-    // offset.
-    //
-    // Call these functions and Save only after Open, or after Create with a_keepMapped.
+    // Call GetHeaderData, GetImageData and Save only after Open, or after Create with a_keepMapped.
     EOSSTS GetHeaderData(void* a_buffer, uint32_t a_size, uint32_t* a_transferred);
+    // Copies up to a_bytes bytes of the image data to a_buffer, starting at a_offset.
+    // *a_transferred receives the number of copied bytes. To get the size of the image data
+    // instead, pass null as a_buffer, and 0 as a_offset and a_bytes.
     EOSSTS GetImageData(void* a_buffer, uint32_t a_offset, uint32_t a_bytes,
                         uint32_t* a_transferred);
     // Copies the image file to a_fileName. Adds the file header if the image file is a bitmap

@@ -72,9 +72,11 @@ private:
     };
     static std::span<const Format> Formats();
 
+    // ---- Writing
+
     EOSIMAGEFILEFORMAT ChooseFileFormat(std::string_view a_imageData);
-    // The following functions write a file, or a part of it. a_imageData is the image data.
-    // Afterwards, m_image describes the image data in the new file.
+    // Writes the file in the format m_format. Afterwards, m_image describes the image data in this
+    // file.
     EOSSTS Write(const OsImageRequest& a_request, std::string_view a_imageData);
     EOSSTS CreateTiff(const OsImageRequest& a_request, std::string_view a_imageData);
     EOSSTS CreateTiffMultiPage(const OsImageRequest& a_request, std::string_view a_imageData);
@@ -92,7 +94,10 @@ private:
     EOSSTS WriteBitmap(std::string_view a_rows, bool a_swapRedAndBlue);
     static std::string CreateBitmapFileHeader(uint32_t a_headerBytes, uint32_t a_imageBytes);
 
-    // The following functions read the header of a file, and set m_image and m_headerBytes.
+    // ---- Reading
+
+    // Recognizes the format of a file and reads the header. Sets m_format, m_image and
+    // m_headerBytes.
     bool ParseFileHeader(std::string_view a_fileContent);
     EOSSTS ParseTiffHeader(std::string_view a_fileContent);
     EOSSTS ParseJfifHeader(std::string_view a_fileContent);

@@ -14,9 +14,11 @@ public:
     // that was added to an existing file.
     ~OsImageOutput();
 
-    // Create creates a file, and Append opens a file to add data to it. Both functions fail if
-    // a_path is the same file as a_inputPath, the file with the image data.
+    // Creates a file. Fails if a_path is the same file as a_inputPath, the file with the image
+    // data.
     bool Create(const std::string& a_path, const std::string& a_inputPath);
+    // Opens an existing file to add data to it. Fails if a_path is the same file as a_inputPath,
+    // the file with the image data.
     bool Append(const std::string& a_path, const std::string& a_inputPath);
     bool WriteBytes(std::string_view a_bytes);
     // Sets the position at which the next WriteBytes writes.
@@ -38,7 +40,8 @@ private:
     std::string m_path;
     bool m_isNew = false;
     uint64_t m_originalSize = 0; // size of the file before Append
-    // True from Create or Append until Finish: the destructor must undo the changes.
+    // True from Create or Append until Finish has succeeded. If this is still true in the
+    // destructor, the destructor undoes the changes.
     bool m_isUnfinished = false;
     bool m_hasFailed = false;
 };

@@ -70,16 +70,18 @@ public:
     // such scanner is connected. In monitors of clients, this list is empty.
     COsDeviceList& GetSupportedDevices() { return m_supportedDevices; }
 
-    // Functions for the computer's network interfaces. The result depends on the monitor:
-    // - OsMonitorEditor: NicsGet returns a <niclist>, or no value if the scanner service isn't
-    //   running. NicsRevert and NicsScanSsid write a request to the file a_file: to restore the
-    //   previous settings, or to search for Wi-Fi networks.
-    // - OsMonitorService: NicsScanSsid updates the list of Wi-Fi networks if a_file is
-    //   "UpdateList".
-    // Functions that aren't mentioned for a monitor do nothing there, and return no value or false.
+    // Returns a <niclist> with this computer's network interfaces, or no value if the scanner
+    // service isn't running. Only OsMonitorEditor supports this function. Other monitors return no
+    // value.
     virtual std::optional<std::string> NicsGet();
+    // Not supported by any monitor: returns false.
     virtual bool NicsSet(const char* a_first, const char* a_second);
+    // Requests that the previous settings of the network interfaces are restored, by writing to the
+    // file a_file. Only OsMonitorEditor supports this function. Other monitors return false.
     virtual bool NicsRevert(const char* a_file, const char* a_text);
+    // Requests a search for Wi-Fi networks. OsMonitorEditor writes the request to the file a_file.
+    // OsMonitorService updates its list of Wi-Fi networks if a_file is "UpdateList". Other monitors
+    // return false.
     virtual bool NicsScanSsid(const char* a_file, const char* a_text);
 
 protected:

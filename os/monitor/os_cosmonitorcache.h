@@ -53,8 +53,8 @@ private:
 
 using OsButtonMonitorPtr = std::shared_ptr<COsMonitorCache>;
 
-// Contains the button monitors of this process. Any thread may call these functions. A returned
-// pointer keeps its button monitor alive, even after Delete.
+// Contains the button monitors of this process. Any thread may use this object. A returned pointer
+// keeps its button monitor alive, even after Delete.
 class COsMonitorCacheMgr {
 public:
     ~COsMonitorCacheMgr();

@@ -341,8 +341,8 @@ void OsMonitorButtons::ReportUserToLibrary()
 // started, and after each change of a .buttons file.
 //
 // During the first call, this process has already locked the scanner, so UpdateOcp must not lock
-// it. If a later update fails, wakes the thread of the button monitor, which closes the scanner and
-// opens it again if the file still exists.
+// it. If UpdateOcp fails in a later call, wakes the thread of the button monitor. This thread then
+// closes the scanner, and opens it again if the model's .buttons file still exists.
 EOSSTS OsMonitorButtons::UpdateOcpLaunchpad(void* a_file)
 {
     bool isOpening = false;

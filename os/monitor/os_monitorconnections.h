@@ -17,12 +17,12 @@ public:
     {
     }
 
-    // OnUsbDevice handles a USB scanner and OnNetworkDevice a network scanner. a_device.pnp
-    // specifies whether the scanner was connected or disconnected.
+    // Handles a USB scanner that was connected or disconnected, as a_device.pnp specifies.
     void OnUsbDevice(const OsUsbFind& a_device);
+    // Handles a network scanner that was connected or disconnected, as a_device.pnp specifies.
     void OnNetworkDevice(const OsUsbFind& a_device);
-    // Writes the device list for the clients of the model whose folder is named a_folder. If
-    // a_folder is null, writes the lists of all models for which users have chosen scanners.
+    // Writes the device list of the model whose folder is named a_folder. If a_folder is null,
+    // writes the lists of all models for which users have chosen scanners.
     void UpdatePnpListFiles(const char* a_folder = nullptr);
     // Removes all scanners and closes them.
     void Clear();

@@ -25,8 +25,9 @@ public:
     }
 
 protected:
-    // Start and stop watching the device list. StartListWatch returns false after a failure.
+    // Starts to watch the device list. Returns false after a failure.
     virtual bool StartListWatch() { return true; }
+    // Stops watching the device list.
     virtual void StopListWatch() {}
 
     OsClientNotifier m_notifier;

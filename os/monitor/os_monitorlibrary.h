@@ -9,9 +9,9 @@
 #include "os/base/os_mutex.h"
 #include "os/document/os_tasklibrary.h"
 
-// A device library that is used to monitor the buttons of a scanner. Any thread may call these
-// functions. The library processes one task at a time, so a thread may have to wait for the tasks
-// of other threads.
+// A device library that is used to monitor the buttons of a scanner. Any thread may use this
+// object. The library processes one task at a time, so a thread may have to wait for the tasks of
+// other threads.
 class OsMonitorLibrary {
 public:
     ~OsMonitorLibrary() { Unload(); }

@@ -23,7 +23,7 @@ public:
     // SendMessage. RunInOrder calls these functions one at a time, in the order in which they were
     // passed, while no lock is held.
     using Work = std::function<void()>;
-    // Call Open before RunInOrder. Until then, RunInOrder does nothing.
+    // Enables RunInOrder, which does nothing before this call.
     void Open();
     // Calls a_work. If RunInOrder is already calling another function, returns immediately, and
     // a_work is called after that function.
@@ -35,7 +35,7 @@ public:
     // Passes a_message to the client's callback, if there is one.
     void SendMessage(const std::string& a_message) const;
 
-    // The name of the logged-in user, for messages to the client.
+    // Returns the name of the logged-in user, for messages to the client.
     std::string GetUserName();
     void SetUserName(const std::string& a_name);
 

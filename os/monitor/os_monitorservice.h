@@ -45,7 +45,7 @@ private:
     bool m_isUsedByModels = false;             // an installed model uses the scanner service
     unsigned m_searches = OS_MONITORMASK_NONE; // the searches to run
 
-    // These members are declared last, because their threads use the members above.
+    // The members from here on are declared last, because their threads use the members above.
     std::unique_ptr<COsUsbMonitor> m_usb;
     std::unique_ptr<COsDnsMonitor> m_dns;
     std::unique_ptr<COsStaticip> m_staticip;

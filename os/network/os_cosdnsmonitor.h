@@ -35,10 +35,11 @@ public:
     // Returns copies of the records of all scanners, or null if there are none.
     OsPtr<COsDeviceList> CacheGetSnapshot() { return m_cache.GetSnapshot(); }
 
-    // These functions for the settings of the network interfaces have no effect, because the system
-    // manages these settings. They return null or false.
+    // Not supported, because the system manages the network interfaces: returns null.
     static const char* NicsGet() { return nullptr; }
+    // Not supported: returns false.
     static bool NicsSet(const char* a_first, const char* a_second);
+    // Not supported: returns false.
     static bool NicsRevert(const char* a_first, const char* a_second);
     // If a_request is "UpdateList", updates the wireless networks in the file "nic.list". Doesn't
     // wait for the result. a_text is only written to the log. Always returns true.

@@ -25,9 +25,10 @@ public:
                bool a_isMonitoring, char* a_pcid, unsigned a_size);
     ~COsUsbHttp();
 
-    // Starts to monitor the scanner in the device list of this library's model. If the list
-    // contains a network scanner, the function first reads its settings, which can take long. If
-    // the list is empty, the monitor waits for a scanner in the background. a_devices is ignored.
+    // Starts to monitor a scanner: the first one in the device list that the scanner service writes
+    // for this driver's model. If it is a network scanner, the function first reads its settings,
+    // which can take long. If the list is empty, the monitor waits for a scanner in the background.
+    // a_devices is ignored.
     //
     // Events of the scanner are written to the model's .events file. They are only received while a
     // user is logged in (see MonitorUserChanged).
@@ -67,19 +68,20 @@ public:
     EOSSTS DeleteApiScannerEvent(bool a_drains, bool a_retriesWhileBusy,
                                  bool a_takesRegistrationLock);
 
-    // Functions for the web API over USB, which isn't supported. UsbOpen only checks whether the
-    // model has the necessary USB endpoints. ReadUsb returns an empty reply. DrainUsb and UsbClose
-    // do nothing.
+    // Returns success if the model has the USB endpoints for the web API. Has no other effect,
+    // because the web API isn't supported over USB.
     EOSSTS UsbOpen();
+    // Not supported: succeeds, but returns no reply.
     EOSSTS ReadUsb(COsThread* a_thread, char** a_reply, unsigned* a_size, int a_milliseconds, bool,
                    bool, unsigned char a_kind);
-    void DrainUsb() {}
-    void UsbClose() {}
+    void DrainUsb() {} // not supported
+    void UsbClose() {} // not supported
 
-    // For developers. UsbHttpTest sends the request in the file that the environment variable
-    // TAV_USBHTTPTEST specifies. UsbEventDump writes transferred data to a file in the log folder,
-    // if the configuration enables that.
+    // For developers: sends the request in the file that the environment variable TAV_USBHTTPTEST
+    // specifies.
     EOSSTS UsbHttpTest();
+    // For developers: writes transferred data to a file in the log folder, if the configuration
+    // enables that.
     void UsbEventDump(bool a_isSent, const char* a_name, const unsigned char* a_data,
                       unsigned a_size);
 

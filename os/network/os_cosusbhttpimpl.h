@@ -62,24 +62,26 @@ private:
         std::string id = {};  // names or addresses of a network scanner; empty for USB
     };
 
-    // These functions return the path of a file of this library's model. a_extension is the end of
-    // the file name, such as ".filter". If m_testFolder isn't empty, GetModelFilePath returns a
-    // path in that folder.
-    static std::string GetModelFileInFilterFolder(const char* a_extension);
-    std::string GetModelFilePath(const char* a_folder, const char* a_extension) const;
+    // ---- Defined in os_cosusbhttpimpl.cpp and os_cosusbhttpcable.cpp
 
-    // General functions, defined in os_cosusbhttpimpl.cpp and os_cosusbhttpcable.cpp.
+    // Returns the path of a file of this driver's model in the folder with the filters. a_extension
+    // is the end of the file name, such as ".filter".
+    static std::string GetModelFileInFilterFolder(const char* a_extension);
+    // Returns the path of a file of this driver's model in a_folder, a folder of the scanner
+    // service. If m_testFolder isn't empty, returns a path in that folder instead.
+    std::string GetModelFilePath(const char* a_folder, const char* a_extension) const;
     std::string GetBaseUrl();
     std::string GetLoggedInUserName();
     OsWebReply LogUsbRequestWithoutSending(const char* a_method, const std::string& a_url,
                                            const std::string& a_body);
     void PassToTraceCallback(const char* a_title, const std::vector<std::string>& a_texts) const;
 
-    // Functions for the scanner's settings, defined in os_cosusbhttpsettings.cpp.
+    // ---- Defined in os_cosusbhttpsettings.cpp
+
     bool SendGetWithRetries(const char* a_urlPath, bool a_isUsb, std::string* a_reply);
 
-    // Functions for registering this computer with the scanner, whose panel then shows the
-    // computer's buttons. Defined in os_cosusbhttpbuttons.cpp.
+    // ---- Defined in os_cosusbhttpbuttons.cpp
+
     EOSSTS SendUnregistration(bool a_retriesWhileBusy);
     static void WritePairingResultForSetup(const char* a_pairingResult);
     bool ReadPairingFile(Pairing* a_pairing);
@@ -90,7 +92,8 @@ private:
     EOSSTS SendRegistration(const std::string& a_registrationJson);
     bool IsScannerSharedByComputers();
 
-    // Functions for the monitor thread, defined in os_cosusbhttpmonitor.cpp.
+    // ---- Defined in os_cosusbhttpmonitor.cpp
+
     void RunRegistrationAndPolling();
     bool IsMonitorThreadRunning() const;
     bool IsMonitorStopping() const { return m_state == State::STOPPING; }
@@ -100,14 +103,16 @@ private:
     void SetBaseUrl(const std::string& a_url);
     void StartWatchingButtonFile();
     void OnButtonFileChanged();
-    // RegisterOrPollEvents and Poll return how many milliseconds the monitor thread waits before it
-    // calls RegisterOrPollEvents again, or ms_stopMonitor.
+    // Registers this computer if necessary, and waits for an event of the scanner. Returns how many
+    // milliseconds the monitor thread waits before the next call, or ms_stopMonitor.
     int RegisterOrPollEvents();
+    // Waits for an event of the scanner. Returns the same as RegisterOrPollEvents.
     int Poll();
     bool UnregisterIfLoggedOut();
     bool QueueEventIfValid(const std::string& a_eventJson);
 
-    // Functions for the event thread, defined in os_cosusbhttpevents.cpp.
+    // ---- Defined in os_cosusbhttpevents.cpp
+
     void QueueEvent(const std::string& a_eventJson);
     void RunEventHandlerThread();
     void WriteEventAndStartButtonProgram(const std::string& a_eventJson);
@@ -139,7 +144,8 @@ private:
     std::deque<std::string> m_queuedEvents OS_GUARDED_BY(m_lock);
 
     COsSocket m_socket;
-    // These members are declared last, so that they are destroyed before the members that they use.
+    // The members from here on are declared last, so that they are destroyed before the members
+    // that they use.
     COsFile m_buttonFileWatch;
     COsThread m_monitorThread;
     COsThread m_eventThread;

@@ -59,25 +59,32 @@ public:
            char* a_report = nullptr, unsigned a_reportSize = 0, bool a_ignoresFilters = false);
     ~COsUsb();
 
+    // Prepares the search for scanners. a_devices is the <devicelist> of the supported devices.
+    //
     // a_wires is a combination of EOSUSBWIRE, and must be from 1 to 17. Only OS_USBWIRE_USB has an
-    // effect: without it, USB scanners can't be used. a_devices is the <devicelist> of the
-    // supported devices.
+    // effect: without it, USB scanners can't be used.
     //
     // a_settings is an XML text that can request a simulated scanner with
     // <simulation>true</simulation>; it may be null. a_library is the loaded device library that
     // simulates the scanner.
     EOSSTS Init(int a_wires, const char* a_devices, const char* a_settings, COsFile* a_library);
-    // FindFirstConnected searches for connected devices and returns the first one.
-    // FindNextConnected returns the others. a_group is "models" for scanners, "flatbed" for flatbed
-    // accessories, or empty for both. Both functions return OS_STS_NOTHING if there are no more
-    // devices.
+    // Searches for connected devices and returns the first one. a_group is "models" for scanners,
+    // "flatbed" for flatbed accessories, or empty for both. Returns OS_STS_NOTHING if there is no
+    // such device, or if no scanner is connected.
     EOSSTS FindFirstConnected(OsUsbFind* a_device, const char* a_group);
+    // Returns the next device that FindFirstConnected has found, or OS_STS_NOTHING after the last
+    // one. For a_group, see FindFirstConnected.
     EOSSTS FindNextConnected(OsUsbFind* a_device, const char* a_group);
-    // These functions return the devices that the last search has found, without a new search.
+    // Returns the first device that the last search has found, without a new search. Returns
+    // OS_STS_NOTHING if there is none.
     EOSSTS FindFirstDeviceSelection(OsUsbFind* a_device);
+    // Returns the next device that the last search has found, or OS_STS_NOTHING after the last one.
     EOSSTS FindNextDeviceSelection(OsUsbFind* a_device);
-    // These functions return the devices in the <devicelist> that was given to Init.
+    // Returns the first device in the <devicelist> that was passed to Init, or OS_STS_NOTHING if
+    // there is none.
     EOSSTS FindFirstConstraint(OsUsbFind* a_device);
+    // Returns the next device in the <devicelist> that was passed to Init, or OS_STS_NOTHING after
+    // the last one.
     EOSSTS FindNextConstraint(OsUsbFind* a_device);
     // Reads an <osusbopen> element into a_request. Members that the text doesn't contain remain
     // unchanged.
@@ -115,22 +122,23 @@ public:
     EOSSTS RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, EOSSTS (*a_function)(void*),
                             void* a_context);
 
-    // Lock reserves the scanner for this process. Locks are counted: call Unlock once for each of
-    // them. IsLocked returns their number. Lock waits up to a_milliseconds for other processes.
-    // With -1 it waits as long as the scanner is connected.
-    //
-    // After a lost connection, call IsLocked to find out whether the locks still exist.
+    // Reserves the scanner for this process. Locks are counted: call Unlock once for each of them.
+    // Waits up to a_milliseconds for other processes. With -1, waits as long as the scanner is
+    // connected.
     //
     // Without a lock, events of a USB scanner are only received while no other process has locked
     // the scanner.
     EOSSTS Lock(int a_milliseconds);
-    EOSSTS Unlock();
+    EOSSTS Unlock(); // releases one lock
+    // Returns the number of locks. After a lost connection, this shows whether the locks still
+    // exist.
     int IsLocked();
 
-    // Functions for pnp.list, in which processes list the devices that they use. PnpAdd replaces
-    // the entry of this object with a_entry, a <device> element. It fails if pnp.list isn't open.
+    // Replaces the entry of this object in pnp.list, the file in which processes list the devices
+    // that they use. a_entry is a <device> element. Fails if pnp.list isn't open.
     // PnpGetSerialNumbers opens this file.
     EOSSTS PnpAdd(const char* a_entry);
+    // Removes the entry of this object from pnp.list.
     void PnpRemove();
     const char* PnpGetChange() { return nullptr; } // only monitors report changes
     // Returns the serial numbers that pnp.list contained when it was last read. Each is followed by
@@ -142,6 +150,8 @@ public:
 
     // The functions from here to MonitorConfigureNicsScanSsid are for monitors. They have no effect
     // in the mode OS_USBMONITORMODE_NONE.
+
+    // Starts the monitor (see COsMonitor::MonitorStart). a_spare is ignored.
     EOSSTS MonitorStart(bool a_spare = false);
     void MonitorStop();
     // Returns a copy of a list of scanners, or null if the list is empty.
@@ -150,11 +160,12 @@ public:
     COsDeviceList* MonitorGetSnapshot(bool a_isFromService, bool a_onlyConnected,
                                       EOSUSBWIRE a_wire);
     void MonitorFreeSnapshot(COsDeviceList** a_list);
-    // Iterate over the records of a list. MonitorLinkGetFirstAndLock locks the list. Always call
-    // MonitorLinkUnlock at the end, even if the list was empty. The first three arguments are for
-    // the log.
+    // Locks a list and returns its first record, or null if the list is empty. Call
+    // MonitorLinkUnlock afterwards in both cases. The first three arguments name the caller, and
+    // must be set.
     OsUsbFind* MonitorLinkGetFirstAndLock(const char* a_function, const char* a_file, int a_line,
                                           COsDeviceList* a_list);
+    // Returns the record after a_device, or null after the last record.
     OsUsbFind* MonitorLinkGetNext(COsDeviceList* a_list, OsUsbFind* a_device);
     void MonitorLinkUnlock(COsDeviceList* a_list);
     // Changes the list of the scanners that users have chosen for this library's model. To set up a
@@ -173,11 +184,15 @@ public:
     const char* MonitorConfigureGet();
     // Call this when a user has logged in (a_isLoggedIn is "true") or out.
     void MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionId, const char* a_name);
-    // Functions for the computer's network interfaces; see COsMonitor. Free the text from
-    // MonitorConfigureNicsGet with OsMemFree.
+    // Returns this computer's network interfaces (see COsMonitor::NicsGet). The caller frees the
+    // text with OsMemFree.
     char* MonitorConfigureNicsGet();
+    // Not supported: returns false.
     bool MonitorConfigureNicsSet(const char* a_first, const char* a_second);
+    // Requests that the previous settings of the network interfaces are restored (see
+    // COsMonitor::NicsRevert).
     bool MonitorConfigureNicsRevert(const char* a_file, const char* a_text);
+    // Requests a search for Wi-Fi networks (see COsMonitor::NicsScanSsid). a_spare is ignored.
     bool MonitorConfigureNicsScanSsid(const char* a_file, const char* a_text, COsThread* a_spare);
 
     // Returns the task that requests the lock of a scanner. a_taskId becomes the id of the task.
@@ -205,9 +220,11 @@ public:
     static int Ping(const char* a_host, int a_lockPortOut, int a_lockPortIn, int a_retries,
                     int a_milliseconds, EOSSOCKETTLS* a_found, char* a_address, unsigned a_size,
                     bool a_logsFailure, EOSSOCKETTLS a_tls, const char* a_spare = nullptr);
-    // See OsIsAnyScannerInUse.
+    // Returns 1 if a process uses a scanner of a model, 0 if none does, and -1 after a failure (see
+    // OsIsAnyScannerInUse).
     static int IsBusy(const char* a_folder);
-    // See the function OsIsInstallerRunning.
+    // Returns true if a program is running that sets up scanners or removes the software. The
+    // function OsIsInstallerRunning describes the arguments.
     static bool IsInstallerRunning(int a_mask, unsigned long long* a_pid);
     // Returns whether the driver uses the scanner service, and whether the service is running, as
     // an EOSSCANNERSERVICE. For *a_isNotExcluded, see OsUsesScannerService; the pointer may be
@@ -229,13 +246,17 @@ public:
                                const char* a_lockPortIn, const char* a_eventPortIn, char* a_text,
                                unsigned a_size);
 
-    // Functions for the names of Wi-Fi networks. If the new name isn't valid, they return false and
-    // keep the old name.
+    // Clears the name of a Wi-Fi network. Returns false if a_ssid is null.
     static bool SsidNameClear(OsUsbSsidName* a_ssid);
+    // Copies the name of a Wi-Fi network. Returns false if a pointer is null.
     static bool SsidNameCopy(OsUsbSsidName* a_target, const OsUsbSsidName* a_source);
+    // Sets the name of a Wi-Fi network to the a_length bytes at a_octets. If the new name isn't
+    // valid, returns false and keeps the old name.
     static bool SsidNameSetFromOctet(OsUsbSsidName* a_ssid, const unsigned char* a_octets,
                                      unsigned a_length);
+    // Like SsidNameSetFromOctet, but the new name is a string.
     static bool SsidNameSetFromName(OsUsbSsidName* a_ssid, const char* a_name);
+    // Like SsidNameSetFromOctet, but a_hex contains the bytes as hexadecimal digits.
     static bool SsidNameSetFromHex(OsUsbSsidName* a_ssid, const char* a_hex);
     // Looks up the address of a host. Returns 0, or 1 after a failure.
     static int DnsLookup(const char* a_host, char* a_address, unsigned a_size);

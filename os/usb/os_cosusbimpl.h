@@ -49,7 +49,8 @@ public:
     }
     ~COsUsbImpl();
 
-    // See the corresponding functions of COsUsb.
+    // ---- Functions that COsUsb calls. The comments in COsUsb describe them.
+
     EOSSTS Init(int a_connectionMask, const char* a_deviceListXml, const char* a_settingsXml,
                 COsFile* a_library);
     EOSSTS FindFirst(OsUsbFind* a_device, const char* a_group);
@@ -84,7 +85,8 @@ public:
     static const char* FormatConnectionName(const OsUsbFind& a_device, int a_tlsVersion);
     EOSSTS GnuGetInfo(uint64_t a_devid, OsUsbInfo* a_info);
 
-    // The functions of OsUsbEventSource, which OsUsbInterrupt calls.
+    // ---- Functions that OsUsbInterrupt calls. The comments in OsUsbEventSource describe them.
+
     EOSSTS ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read) override;
     int GetConnectionLossesBeforeStop() const override;
     void CancelEventRead() override;
@@ -106,7 +108,8 @@ private:
     };
     class PortInUseScope; // keeps the port open during a transfer
 
-    // Functions that search for scanners and select one.
+    // ---- Searching for scanners
+
     EOSSTS CreateScannerProbe(int a_connectionMask, const char* a_settingsXml) OS_REQUIRES(m_lock);
     EOSSTS RegisterSimulationCallback(COsFile* a_simulatorLibrary) OS_REQUIRES(m_lock);
     EOSSTS GetDeviceFromProbe(bool (OsUsbProbeBase::*a_getter)(OsUsbFind*), OsUsbFind* a_device);
@@ -114,7 +117,8 @@ private:
         OS_REQUIRES(m_lock);
     void Select(const OsUsbFind& a_device) OS_REQUIRES(m_lock);
 
-    // Functions for opening and closing the scanner.
+    // ---- Opening and closing the scanner
+
     EOSSTS StoreOpenRequest(OsUsbOpen* a_request) OS_REQUIRES(m_lock);
     void SelectPipesToOpen() OS_REQUIRES(m_lock);
     EOSSTS OpenScanner(OsUsbOpen* a_request, bool* a_hasEventPipe);
@@ -131,7 +135,8 @@ private:
     std::shared_ptr<OsUsbPort> GetPort();
     void SetPort(std::shared_ptr<OsUsbPort> a_port);
 
-    // Functions that lock the scanner for this process.
+    // ---- Locking the scanner
+
     EOSSTS DeviceLock(int a_timeoutMs) OS_REQUIRES(m_lock);
     EOSSTS DeviceUnlock(bool a_isForced) OS_REQUIRES(m_lock);
     // Releases all locks. Ignores failures, because the scanner may be disconnected.
@@ -144,11 +149,13 @@ private:
     bool CanReadEvents();
     void CreateDebugLockFile() OS_REQUIRES(m_lock);
 
-    // Functions for lost and restored connections.
+    // ---- Lost and restored connections
+
     static void OnUsbEvent(openusb_handle_t, openusb_devid_t a_devid, openusb_event a_event,
                            void* a_self);
     void OnDeviceAttached(openusb_devid_t a_devid);
-    // a_failedPort is the port on which a transfer has failed. Null stands for the current port.
+    // Handles a lost connection. a_failedPort is the port on which a transfer has failed. Null
+    // stands for the current port.
     void OnConnectionLost(const OsUsbPort* a_failedPort);
     void ReopenAfterFailedTransfer();
     EOSSTS Reconnect(bool a_keepsLock);
@@ -162,7 +169,8 @@ private:
     EOSSTS CallConnectionChangeCallback(int a_connection);
     EOSSTS InvokeCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, OsUsbCallback& a_record);
 
-    // Functions for the requests that Ioctl receives.
+    // ---- Requests that Ioctl receives
+
     EOSSTS ExecuteRequest(const IoctlRequest& a_request, unsigned* a_transferred);
     EOSSTS TransferWithRetries(const IoctlRequest& a_request, unsigned* a_transferred);
     EOSSTS Transfer(const IoctlRequest& a_request, unsigned* a_transferred);
@@ -233,8 +241,8 @@ private:
     std::array<std::array<Callback, OS_USBCALLBACK_LAST>, OS_USBPIPE_LAST + 1>
         m_callbacks OS_GUARDED_BY(m_callbackLock);
 
-    // Declared last, so that the threads of these members end before the members above, which they
-    // use, are destroyed.
+    // The members from here on are declared last, so that their threads end before the members that
+    // they use are destroyed.
     OsUsbInterrupt m_interrupt{*this};
     COsFile m_listWatch;
 };

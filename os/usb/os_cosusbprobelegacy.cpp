@@ -7,8 +7,9 @@
 #include "os/device/os_usbsame.h"
 #include "os/document/os_xmlelement.h"
 
-// Returns true if a_text contains an unknown value in the element a_element. a_known is the field
-// of the device record that was read from this element. It is empty if the value is unknown.
+// Returns true if the element a_element in a_text has a value that this library doesn't know.
+// a_known is the field of the device record for this element. An unknown value has left this field
+// empty.
 static bool HasUnknownValue(std::string_view a_text, const char* a_element, const char* a_known)
 {
     const std::string kind = OsXmlReadElement(a_text, a_element);

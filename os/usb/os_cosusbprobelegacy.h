@@ -21,6 +21,7 @@ private:
     bool IsSerialNumberInRange(const OsUsbFind& a_model, openusb_devid_t a_devid) const;
 
     const COpenUsb* m_usb;
-    // The records of found scanners contain pointers to these elements.
+    // The USB devices of the found scanners. The records of these scanners contain pointers to the
+    // elements of this map.
     std::map<openusb_devid_t, OsUsbInfo> m_infos;
 };

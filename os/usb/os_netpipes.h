@@ -24,9 +24,9 @@ public:
     }
     ~OsNetPipes() override { CloseAllPipes(false); }
 
-    // Each call reads data from a single frame (see the start of os_netpipes.cpp). If the frame
-    // doesn't fit into the buffer, the next call returns more of it. If a read of
-    // OS_USBPIPE_INTERRUPT is cancelled, the next read returns the same data again.
+    // Reads data from a single frame (see the start of os_netpipes.cpp). If the frame doesn't fit
+    // into the buffer, the next call returns more of it. If a read of OS_USBPIPE_INTERRUPT is
+    // cancelled, the next read returns the same data again.
     EOSSTS Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
                 unsigned a_timeoutMs, bool a_returnsPartialData) override;
     EOSSTS Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size, unsigned* a_written,
@@ -39,10 +39,10 @@ public:
     bool HasPipe(EOSUSBPIPE a_pipe) const override { return m_pipes[a_pipe].eosusbpipe != 0; }
     int IsSecure() const override;
 
-    // The caller must not call these functions on two threads at the same time. Claim does nothing
-    // if the scanner is already claimed.
+    // Locks the scanner and connects the pipes, unless the scanner is already claimed. Claim and
+    // Release must not be called on two threads at the same time.
     EOSSTS Claim() override;
-    EOSSTS Release() override;
+    EOSSTS Release() override; // unlocks the scanner and closes the pipes
 
     // Returns the default time-out of a pipe in milliseconds; 0 means no limit. The scanner can
     // request a longer time-out.

@@ -43,8 +43,9 @@ public:
     uint32_t GetId() const { return m_lockId; }
     void SetId(uint32_t a_id) { m_lockId = a_id; }
 
-    // These functions return values from the scanner's replies to lock requests.
+    // Returns the vendor id that the scanner has sent in its reply to a lock request.
     uint16_t GetVendorId() const { return m_vid; }
+    // Returns the product id that the scanner has sent in its reply to a lock request.
     uint16_t GetProductId() const { return m_pid; }
     // Returns the TCP port of a pipe, or 0 if the scanner hasn't listed such a pipe.
     int GetTcpPort(EOSUSBPIPE a_pipe) const { return m_ports[a_pipe]; }

@@ -26,7 +26,7 @@ public:
     // Returns the serial numbers that pnp.list contained when it was last read. Each is followed by
     // a NUL, and an empty one ends the list.
     EOSSTS GetSerialNumbersInPnpList(char* a_buffer, unsigned a_size);
-    // See COsUsbPnpList::IsResourceAvailable.
+    // Checks whether a flatbed accessory is free (see COsUsbPnpList::IsResourceAvailable).
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);
 
 private:

@@ -14,11 +14,13 @@ class OsUsbPort {
 public:
     virtual ~OsUsbPort() = default;
 
-    // Transfer data on a pipe. *a_read and *a_written are also set after a failure. If a_timeoutMs
-    // is 0, there is no time limit. If a_returnsPartialData is true, a read from a network scanner
-    // ends as soon as any data has arrived.
+    // Reads data from a pipe. *a_read is also set after a failure. If a_timeoutMs is 0, there is no
+    // time limit. If a_returnsPartialData is true, a read from a network scanner ends as soon as
+    // any data has arrived.
     virtual EOSSTS Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
                         unsigned a_timeoutMs, bool a_returnsPartialData) = 0;
+    // Writes data to a pipe. *a_written is also set after a failure. If a_timeoutMs is 0, there is
+    // no time limit.
     virtual EOSSTS Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size,
                          unsigned* a_written, unsigned a_timeoutMs) = 0;
     // Performs a control transfer. The setup packet a_setup contains the length of a_data.
@@ -40,7 +42,7 @@ public:
     // be smaller.
     virtual unsigned NegotiateTransferSize(unsigned a_wantedSize) { return a_wantedSize; }
 
-    // Between Claim and Release, no other process can use the scanner.
+    // Reserves the scanner, so that no other process can use it until Release is called.
     virtual EOSSTS Claim() = 0;
-    virtual EOSSTS Release() = 0;
+    virtual EOSSTS Release() = 0; // ends the reservation
 };

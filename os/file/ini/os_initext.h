@@ -39,9 +39,10 @@ public:
     // regardless of the key's name. The first line is "@0". Empty lines aren't counted.
     std::optional<std::string_view> Get(std::string_view a_section, std::string_view a_key) const;
     bool HasKey(std::string_view a_section, std::string_view a_key) const;
-    // Set adds a key or changes its value. Delete deletes a key if it exists. If the file is too
-    // large, or would become too large, both return false and don't change anything.
+    // Adds a key or changes its value. If the file is too large, or would become too large, returns
+    // false and changes nothing.
     bool Set(std::string_view a_section, std::string_view a_key, std::string_view a_value);
+    // Deletes a key if it exists. If the file is too large, returns false and changes nothing.
     bool Delete(std::string_view a_section, std::string_view a_key);
 
     // Returns the text to write to the file.

@@ -73,15 +73,17 @@ public:
     // pointers that this object has returned before become invalid. If a_ignoreLogFolders is true,
     // folders below /var are ignored.
     EOSSTS UpdateDriverInfo(bool a_ignoreLogFolders);
+    // Returns the first driver that UpdateDriverInfo has found, or null if there is none.
     OsInstallDriverItem* GetFirstDriver();
+    // Returns the next driver, or null after the last one.
     OsInstallDriverItem* GetNextDriver();
-    // GetFirstDriverProcess and GetNextDriverProcess return the processes that have files of the
-    // driver open, and null after the last process.
+    // Returns the first process that has files of the driver open, or null if there is none.
     const OsFileAndProcess* GetFirstDriverProcess(const OsInstallDriverItem* a_driver);
+    // Returns the next process that has files of the driver open, or null after the last one.
     const OsFileAndProcess* GetNextDriverProcess(const OsInstallDriverItem* a_driver);
-    // GetFirstDriverProgramGroup and GetNextDriverProgramGroup return the folders in
-    // OsInstallDriverItem::programGroups, and null after the last folder.
+    // Returns the first folder in OsInstallDriverItem::programGroups, or null if there is none.
     const char* GetFirstDriverProgramGroup(const OsInstallDriverItem* a_driver);
+    // Returns the next folder in OsInstallDriverItem::programGroups, or null after the last one.
     const char* GetNextDriverProgramGroup(const OsInstallDriverItem* a_driver);
     // Returns the first driver whose `name` or `dialog` is a_name, or whose `deviceNames` contain
     // a_name (see OsInstallDriverItem). Ignores the case. Returns null if there is no such driver.

@@ -10,7 +10,8 @@
 
 class OsDriverDeletion;
 
-// The implementation of COsInstall, which describes most of the public functions.
+// The implementation of COsInstall. The comments in COsInstall describe most of the public
+// functions.
 class COsInstallImpl {
 public:
     static constexpr const char* ms_noImplMessage = "m_posinstallimpl is null...";
@@ -18,11 +19,13 @@ public:
     explicit COsInstallImpl(const OsFileProductList* a_products) : m_products(a_products) {}
 
     EOSSTS UpdateDriverInfo(bool a_ignoreLogFolders);
-    // GetNextDriver, GetNextProcessUsingDriver and GetNextProgramGroup return the first element if
-    // a_fromStart is true, otherwise the next one. They return null after the last element.
+    // Returns the first driver if a_fromStart is true, otherwise the next one. Returns null after
+    // the last driver.
     OsInstallDriverItem* GetNextDriver(bool a_fromStart);
+    // Like GetNextDriver, but returns the processes that have files of a_driver open.
     const OsFileAndProcess* GetNextProcessUsingDriver(const OsInstallDriverItem* a_driver,
                                                       bool a_fromStart);
+    // Like GetNextDriver, but returns the folders in a_driver->programGroups.
     const char* GetNextProgramGroup(const OsInstallDriverItem* a_driver, bool a_fromStart);
     OsInstallDriverItem* FindDriver(const char* a_name);
 
@@ -59,11 +62,9 @@ private:
     std::vector<std::string> m_steps;        // descriptions of the steps of the last deletion
     std::vector<const char*> m_stepPointers; // m_steps in the form that DeleteDriver returns
 
-    // The indexes of the elements that GetNextDriver, GetNextProcessUsingDriver and
-    // GetNextProgramGroup will return next.
-    size_t m_nextDriver = 0;
-    size_t m_nextProcess = 0;
-    size_t m_nextProgramGroup = 0;
+    size_t m_nextDriver = 0;       // index of the driver that GetNextDriver returns next
+    size_t m_nextProcess = 0;      // the same for GetNextProcessUsingDriver
+    size_t m_nextProgramGroup = 0; // the same for GetNextProgramGroup
 };
 
 std::string OsGetConfiguredBrandName(); // returns the name of the configured brand

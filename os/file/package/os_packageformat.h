@@ -30,8 +30,10 @@ struct OsPackageEntry {
     OsTimeRecord modified = {};
 };
 
-// These functions write to the current position of a_package.
+// Writes the header of a package to the current position of a_package. For a_uncompressedBytes, see
+// OsPackageHeader::totalBytes.
 EOSSTS OsWritePackageHeader(COsFile& a_package, uint64_t a_uncompressedBytes);
+// Writes an entry to the current position of a_package, without the content that follows it.
 EOSSTS OsWritePackageEntryHeader(COsFile& a_package, const OsPackageEntry& a_entry);
 
 // Reads the header and the entries of a package. Call ReadHeader first, then ReadNextEntryHeader

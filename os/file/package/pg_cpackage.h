@@ -61,9 +61,9 @@ public:
     EPGSTS Pack();   // writes the package to the folder of the script
     EPGSTS Unpack(); // writes the files to the folder of the package
 
-    // FileFirst selects the first file as the current file, and FileNext the next one. FileNext
-    // fails after the last file.
+    // Selects the first file in the package as the current file.
     EPGSTS FileFirst();
+    // Selects the next file as the current file. Fails after the last file.
     EPGSTS FileNext();
     // Copies a value to a_buffer. Numbers are returned as decimal strings. A value that doesn't fit
     // is cut off and has no terminating NUL.

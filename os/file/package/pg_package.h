@@ -50,9 +50,10 @@ inline constexpr size_t g_pgMaxFiles = 127;
 inline constexpr size_t g_pgMaxNameLength = 63; // for names and descriptions
 inline constexpr size_t g_pgMaxVersionLength = 31;
 
-// PgFormatPackageTable converts the description of a package to the table of a package file, and
-// PgParsePackageTable converts it back. a_table must have g_pgTableSize bytes.
+// Returns the table of a package file, which contains the description a_package.
 std::string PgFormatPackageTable(const PgPackage& a_package);
+// Returns the description of a package from the table of its file. a_table must have g_pgTableSize
+// bytes.
 PgPackage PgParsePackageTable(std::string_view a_table);
 
 // Reads the description of a package from the text of a script. If the script contains an error,
@@ -63,9 +64,10 @@ bool PgParseScript(std::string_view a_scriptText, PgPackage* a_package, std::str
 // string for types that have none.
 std::string_view PgGetFileExtension(uint32_t a_packageType);
 
-// PgReadFile reads a complete file, and PgReadFilePart reads a_size bytes of a file. After an
-// error, they return false and store a message with the path in *a_error.
+// Reads a complete file. After an error, returns false and stores a message with the path in
+// *a_error.
 bool PgReadFile(const std::string& a_path, std::string* a_content, std::string* a_error);
+// Like PgReadFile, but reads only a_size bytes, starting at a_offset.
 bool PgReadFilePart(const std::string& a_path, uint32_t a_offset, size_t a_size, char* a_buffer,
                     std::string* a_error);
 // Reads the description of a package from the package file. Also fails if the file is incomplete.

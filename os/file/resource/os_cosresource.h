@@ -38,12 +38,13 @@ public:
     std::string_view GetText() const; // valid until Close; without a byte-order mark
     void Close();
 
-    // List the names of the resources in a file. Call FindFirst, then FindNext until the result is
-    // OS_STS_NOTHING. If a name doesn't fit into the buffer, the result is OS_STS_NOROOM, and the
-    // next FindNext returns the same name.
+    // Copies the name of the first resource in a file to a_name. Returns OS_STS_NOTHING if there is
+    // none. Call FindNext for the other resources.
     EOSSTS FindFirst(const char* a_file, char* a_name, size_t a_size);
+    // Copies the name of the next resource to a_name. Returns OS_STS_NOTHING after the last one. If
+    // FindFirst or FindNext has returned OS_STS_NOROOM, the next call returns the same name.
     EOSSTS FindNext(char* a_name, size_t a_size);
-    void FindClose();
+    void FindClose(); // ends the search
 
     // Returns the version number in the resource a_name. If the file has no such resource, returns
     // the result of GetVersionInfo, or OS_STS_NOTAVAILABLE if a_noFallback is true.
