@@ -326,8 +326,8 @@ EOSSTS DevLogPackage::AddFolders(OsFilePackageDetails* a_package) const
         {users + "/tollmerenui", "UserFolders"},
         {users + "/lunefold", "UserFolders"},
         {users + "/driverravexe", "UserFolders"},
-        {DevIsisFolderPath(""), "ISIS Drivers"},
-        {DevIsisFolderPath("Presets/"), "ISIS Drivers/Presets"},
+        {DevFindIsisSettingsFolder(""), "ISIS Drivers"},
+        {DevFindIsisSettingsFolder("Presets/"), "ISIS Drivers/Presets"},
         {system + "/" + m_options.folder + "/install", nullptr},
         {root + "/common", nullptr}, // contains the lists of the scanner service
         {root + "/vuscannerservice", nullptr},

@@ -91,7 +91,7 @@ private:
 
     CDatabase& m_database;
     const DrvSetRecord& m_record;
-    // The cameras that the <set> command selects. Empty if the command is for the current camera.
+    // The cameras that the <set> command changes. Empty if the command is for the current camera.
     const std::vector<EDBBIN> m_selectedBins;
     bool m_isSettingOfSelectedBins = false; // the setting belongs to one of m_selectedBins
 };

@@ -37,7 +37,7 @@ DB_RULES(ADDBORDER,
                                     DB_ID_CROPPINGMODE_ENUM_TRANSPORT))},
           .valueRules = {{OnAnyCamera(Not(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION,
                                           DB_ID_CROPPINGMODE_ENUM_TRANSPORT)),
-                          DB_ID_ADDBORDER_ENUM_FALSE, g_dbIsReactingToCroppingMode}},
+                          DB_ID_ADDBORDER_ENUM_FALSE, g_dbHasCroppingModeJustChanged}},
           .isInactiveInProfiles = true,
           .previewValue = DB_ID_ADDBORDER_ENUM_FALSE,
           .unchangeableValue = DB_ID_ADDBORDER_ENUM_FALSE})
@@ -68,7 +68,7 @@ using CIMAGEEDGEFILL = CDbEdgeFillSetting<CDbEnum>;
 using CIMAGEEDGEFILLALLSIDES = CDbEdgeFillSetting<CDbEnum>;
 using CIMAGEEDGEFILLALLSIZE = CDbEdgeFillSetting<CDbEnum>;
 static constexpr DbCondition s_losesEdges = If([](const CDbDatum& a_fill) {
-    return DbIsReactingToCroppingMode(a_fill) && g_dbIsEdgeFilled.IsTrueFor(a_fill);
+    return DbHasCroppingModeJustChanged(a_fill) && g_dbIsEdgeFilled.IsTrueFor(a_fill);
 });
 DB_CLASS(IMAGEEDGEFILL,
          {.valueRules = {{OnAnyCamera(Not(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION)),

@@ -74,8 +74,8 @@ static bool IsTooManyForFlatbed(const CDbDatum& a_count)
            COsCfg::GetLong(OS_CFGTAG_FORCE_REPEAT_PLATEN, 0) == 0;
 }
 
-// Returns true if the scan uses the feeder, and is neither a preview nor a scan from which the
-// driver learns which sheets count as color.
+// Returns false for a preview, for a scan from a flatbed with its own device library, and for a
+// scan from which the driver learns which sheets count as color.
 static bool IsFeederScan()
 {
     return !DbIsPreviewModeOn() && !CDbDatum::TestDbState(DB_STATE_COLORLEARNING) &&

@@ -53,7 +53,7 @@ public:
             return; // don't change the frames of the profile
         }
         const int value = a_changed.GetCurrentLongNoCallback();
-        if (g_dbIsReactingToCroppingMode.IsTrueFor(*this)) {
+        if (g_dbHasCroppingModeJustChanged.IsTrueFor(*this)) {
             AdaptToCroppingMode(a_changed);
         } else if (a_changed.GetId() == DB_ID_SUPPORTEDSIZES) {
             DbStoreInAllWindows(*this, GetValueForPaperSize(value));
@@ -255,7 +255,7 @@ public:
             DbStoreInAllWindows(*this, value);
             break;
         case DB_ID_CROPPINGMODE:
-            if (isOther && isLong && g_dbIsReactingToCroppingMode.IsTrueFor(*this)) {
+            if (isOther && isLong && g_dbHasCroppingModeJustChanged.IsTrueFor(*this)) {
                 AddAndSelectSize(DbGetSetting(DB_ID_WINDOWSIZE, a_changed.GetBin(), 0).GetNumber());
             }
             break;

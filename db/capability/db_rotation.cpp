@@ -21,9 +21,9 @@ DB_CLASS(
     {.accessRules = {Unless(Is(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION))},
      .valueRules =
          {{OnAnyCamera(Is(DB_ID_CROPPINGMODE_ENUM_TRANSPORT, DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)),
-           DB_ID_AUTOMATICDESKEW_ENUM_FALSE, g_dbIsReactingToCroppingMode},
+           DB_ID_AUTOMATICDESKEW_ENUM_FALSE, g_dbHasCroppingModeJustChanged},
           {OnAnyCamera(HasAnyValue(DB_ID_CROPPINGMODE)), DB_ID_AUTOMATICDESKEW_ENUM_TRUE,
-           g_dbIsReactingToCroppingMode},
+           g_dbHasCroppingModeJustChanged},
           {OnAnyCamera(g_dbIsEdgeFilled), DB_ID_AUTOMATICDESKEW_ENUM_TRUE,
            Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)}, // CONTINUOUS is on or off for all cameras
           {g_dbIsEdgeFilled, DB_ID_AUTOMATICDESKEW_ENUM_TRUE}},

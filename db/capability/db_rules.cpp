@@ -69,7 +69,7 @@ bool DbCondition::IsTrueFor(const CDbDatum& a_ruleOwner) const
     return own != nullptr && IsMetByValue(*this, *own);
 }
 
-bool DbIsReactingToCroppingMode(const CDbDatum& a_cameraSetting)
+bool DbHasCroppingModeJustChanged(const CDbDatum& a_cameraSetting)
 {
     constexpr int longPaper = DB_ID_CROPPINGMODE_ENUM_CONTINUOUS;
     const CDbDatum* const changed = CDbDatum::GetModified();

@@ -125,8 +125,8 @@ inline constexpr DbCondition g_dbIsEdgeFilled =
 
 // Returns true if the calling rule runs because the cropping mode of a_cameraSetting's camera has
 // changed. A change to or from the mode for long paper counts as a change for all cameras.
-bool DbIsReactingToCroppingMode(const CDbDatum& a_cameraSetting);
-inline constexpr DbCondition g_dbIsReactingToCroppingMode = If(DbIsReactingToCroppingMode);
+bool DbHasCroppingModeJustChanged(const CDbDatum& a_cameraSetting);
+inline constexpr DbCondition g_dbHasCroppingModeJustChanged = If(DbHasCroppingModeJustChanged);
 
 // ---- Entries of a row
 
@@ -239,7 +239,7 @@ void DbApplyAccessRules(CDbDatum& a_setting, const DbRules& a_rules);
 void DbReactToChange(CDbDatum& a_setting, const DbRules& a_rules, const CDbDatum& a_changed);
 // Does the work of CDbDatum::GetTriggerSettings for a setting with the row a_rules.
 std::vector<EDBID> DbGetTriggerSettings(EDBID a_ownId, const DbRules& a_rules);
-// Does the work of CDbDatum::ReactsToAccessChanges for a setting with the row a_rules.
+// Does the work of CDbDatum::ReactsToAccessOfOtherSettings for a setting with the row a_rules.
 bool DbReactsToAccessChanges(const DbRules& a_rules);
 // Does the work of CDbDatum::ReactsToSettingOfCamera for a setting with the row a_rules.
 bool DbReactsToSettingOfCamera(EDBBIN a_ownBin, const DbRules& a_rules, EDBID a_changedId,

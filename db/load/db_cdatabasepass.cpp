@@ -34,7 +34,7 @@ void CDatabase::BuildReactionTable()
                                                    static_cast<EDBBIN>(bin))) {
                 all.reserve(all.empty() ? usual : 0);
                 all.push_back(a_setting);
-                if (a_setting->ReactsToAccessChanges()) {
+                if (a_setting->ReactsToAccessOfOtherSettings()) {
                     toAccess.push_back(a_setting);
                 }
             }

@@ -120,7 +120,7 @@ bool CDbConfig::ContainsKey(const Key& a_key) const
 }
 
 // Returns the entry of a key, or null. A missing key is logged as an error, because callers use
-// ContainsKey if a key may be missing.
+// Exists if a key may be missing.
 const CDbConfig::Entry* CDbConfig::Read(const char* a_logPrefix, const Key& a_key) const
 {
     if (!CanSearchFor(a_key)) {

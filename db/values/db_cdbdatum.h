@@ -232,7 +232,7 @@ public:
     virtual bool ReactsToSettingOfCamera(EDBID, EDBBIN) const { return true; }
     // Returns true if FixAccess can depend on the access of other settings, and not only on their
     // values.
-    bool ReactsToAccessChanges() const { return m_reactsToAccessChanges; }
+    bool ReactsToAccessOfOtherSettings() const { return m_reactsToAccessChanges; }
 
     // While settings react to a change on this thread, returns the changed setting. At other times,
     // returns null.
@@ -276,7 +276,7 @@ protected:
     void Init(EDBACCESS a_access, EDBDEVICEDATA a_devices, int a_value);
 
     DbStringValues* m_strings = nullptr; // only set for a CDbString
-    bool m_reactsToAccessChanges = true; // see ReactsToAccessChanges
+    bool m_reactsToAccessChanges = true; // see ReactsToAccessOfOtherSettings
 
 private:
     // The active states of the scanner, as bits 1 << EDBSTATE.

@@ -109,7 +109,7 @@ static std::array<SwitchElement, 3> GetSwitchElements(const DevDebugSwitches& a_
 // driver. a_settingsXml stays empty if the file doesn't exist yet.
 static EOSSTS ReadIsisDriverSettings(std::string* a_path, std::string* a_settingsXml)
 {
-    const std::string folder = DevIsisFolderPath("");
+    const std::string folder = DevFindIsisSettingsFolder("");
     if (folder.empty()) {
         return OS_STS_SUCCESS;
     }

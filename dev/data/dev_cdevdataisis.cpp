@@ -27,7 +27,7 @@ std::string DevGetIsisDriverName()
     return {};
 }
 
-std::string DevIsisFolderPath(const std::string& a_subfolder)
+std::string DevFindIsisSettingsFolder(const std::string& a_subfolder)
 {
     const std::string root = OsStrOrDefault(std::getenv("PROGRAMDATA"));
     const std::string name = DevGetIsisDriverName();

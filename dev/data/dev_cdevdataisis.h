@@ -9,7 +9,7 @@ std::string DevGetIsisDriverName();
 
 // Returns the folder with the settings of this model's ISIS driver, or with its presets if
 // a_subfolder is "Presets/". Returns an empty string if the folder doesn't exist.
-std::string DevIsisFolderPath(const std::string& a_subfolder);
+std::string DevFindIsisSettingsFolder(const std::string& a_subfolder);
 
 // Returns the path of `setscan.ini`, the settings file of the ISIS toolkit, or an empty string if
 // ISIS isn't installed.

@@ -78,7 +78,7 @@ public:
     // Call this when a scan has ended. Resets IsScanCanceled and MarkErrorShownAndGetPrevious for
     // the next scan.
     void ResetCancelAndErrorFlags();
-    // Returns true if the user has canceled the scan.
+    // Returns true if the scan has been canceled.
     bool IsScanCanceled();
     // Returns false for the first call during a scan, then true. Use this to show only the first
     // error message of a scan. Always returns false before the settings window's program has been

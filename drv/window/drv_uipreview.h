@@ -47,7 +47,7 @@ public:
     void Cancel();
     // Removes the preview's image from the settings window. Thread-safe.
     void Clear();
-    // Turns off the preview mode, in which changed settings update the preview.
+    // Turns off the preview mode, in which changed settings update the preview. Thread-safe.
     static void TurnOffPreviewMode();
 
     // Returns true if no preview can be scanned now, because another scan is running.

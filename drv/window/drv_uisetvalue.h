@@ -22,8 +22,7 @@ public:
     bool ReadChoices(const DbSetting& a_setting, const OsXmlNode& a_enumElement);
 
     int GetNumber() const { return m_number; } // 0 for strings
-    // Returns false if StoreInSettingAndLinkedCameras would have no effect, because the setting
-    // already has this value.
+    // Returns false if a_setting already has this value.
     bool WouldChangeSetting(const DbSetting& a_setting) const;
     // Stores the value in a_setting, and in all settings that must have the same value, such as the
     // same setting of the other side. Returns false if the value isn't accepted.

@@ -39,8 +39,8 @@ public:
     // Call this function before the process on a_side waits until it can transfer bytes. If the
     // function returns false, bytes can be transferred now, and the process must not wait.
     bool AnnounceWaitAndCheckNeed(OsRingSide a_side);
-    // Returns true if the process on a_waitingSide is waiting and must be woken. Call this function
-    // after transferring bytes, with the side of the other process.
+    // Returns true if the process on a_waitingSide may be waiting and must be woken. Call this
+    // function after transferring bytes, with the side of the other process.
     bool MustWake(OsRingSide a_waitingSide);
 
     // Returns true if the other process has connected, even if it has ended since then.

@@ -205,7 +205,7 @@ public:
     // Copies the path of this library, or of the program if this code is linked into a program. If
     // the path doesn't fit, empties the buffer.
     static void GetCurrentBinaryPath(char* a_buffer, size_t a_size);
-    // Returns 1 if the data of each user is in the user's home folder, otherwise 0. *a_useLocal
+    // Returns 1 if this process stores its data in a home folder, otherwise 0. *a_useLocal
     // receives the configuration value UseLocal, which the library itself doesn't use.
     //
     // With a_raw = true, returns two bits instead. Bit 0: home folders are configured. Bit 1: this

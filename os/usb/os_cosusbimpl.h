@@ -131,7 +131,7 @@ private:
     void StopWatchingConnections() OS_EXCLUDES(m_lock);
     EOSSTS LockScannerForOpening(bool a_isReopening) OS_REQUIRES(m_lock);
     void Disconnect() OS_REQUIRES(m_lock);
-    void ClearUnreadData();
+    void ForgetUnreadData();
     std::shared_ptr<OsUsbPort> GetPort();
     void SetPort(std::shared_ptr<OsUsbPort> a_port);
 

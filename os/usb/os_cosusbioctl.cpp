@@ -347,7 +347,7 @@ EOSSTS COsUsbImpl::Reset(const IoctlRequest& a_request)
     return OS_STS_SUCCESS;
 }
 
-void COsUsbImpl::ClearUnreadData()
+void COsUsbImpl::ForgetUnreadData()
 {
     for (PipeSettings& pipe : m_settings) {
         pipe.portWithUnreadData = 0;

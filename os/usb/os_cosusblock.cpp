@@ -194,7 +194,7 @@ EOSSTS COsUsbImpl::DeviceUnlock(bool a_isForced)
     EOSSTS status = OS_STS_SUCCESS;
     const std::shared_ptr<OsUsbPort> port = GetPort(); // null if the scanner is disconnected
     if (port != nullptr) {
-        ClearUnreadData();
+        ForgetUnreadData();
         if (m_hasScannerLock) {
             status = m_scannerLock.Release(*port, m_scannerInfo.device.eosusbwire);
         }

@@ -46,7 +46,7 @@ EOSSTS COsUsbImpl::OpenScanner(OsUsbOpen* a_request, bool* a_hasEventPipe)
         }
     }
     m_openCount++;
-    ClearUnreadData();
+    ForgetUnreadData();
     const EOSSTS status = Open(a_request == nullptr);
     *a_hasEventPipe = m_pipes[OS_USBPIPE_INTERRUPT].endpoint != 0;
     return status;

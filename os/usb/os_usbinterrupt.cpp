@@ -62,7 +62,7 @@ void OsUsbInterrupt::Cancel()
     CancelReadAndWait();
 }
 
-// Ends a running read. Afterwards the caller can reuse the buffer, unless the call comes from the
+// Ends a running read, and waits up to 5 seconds until the buffer is free. Has no effect in the
 // callback for an event. Cancels the read repeatedly, because a read that is just starting may miss
 // the first cancel.
 void OsUsbInterrupt::CancelReadAndWait()

@@ -72,7 +72,7 @@ EOSSTS OsFilePackageData::AddItem(const Item& a_item)
 EOSSTS OsFilePackageData::AddFoundFile(const OsFileProperties& a_file,
                                        const std::string& a_pathInPackage, bool a_deleteSource)
 {
-    if (!OsIsValidPathInPackage(a_pathInPackage)) {
+    if (!OsIsPathShortEnoughForPackage(a_pathInPackage)) {
         return OS_STS_NOTHING;
     }
     return AddItem({a_file.path, a_pathInPackage, a_file.size, a_file.type, a_file.access,

@@ -86,7 +86,7 @@ EOSSTS TreePackager::AddFile(const OsFileProperties& a_file, const std::string& 
     // The total size in the package's header includes images, even if they aren't added.
     m_bytes += size;
     if (status != OS_STS_SUCCESS || OsIsExcludedFromPackage(a_file, m_withImages) ||
-        !OsIsValidPathInPackage(a_pathInPackage)) {
+        !OsIsPathShortEnoughForPackage(a_pathInPackage)) {
         return status;
     }
     return m_package.AddFile(CreatePackageEntry(a_file, a_pathInPackage), content, m_method,
@@ -105,8 +105,9 @@ EOSSTS TreePackager::AddMatchingFiles(const std::string& a_pattern,
         if (a_entry.step == OsWalkStep::FILE) {
             return AddFile(a_entry.file, name);
         }
-        return OsIsValidPathInPackage(name) ? m_package.Add(CreatePackageEntry(a_entry.file, name))
-                                            : OS_STS_NOTHING;
+        return OsIsPathShortEnoughForPackage(name)
+                   ? m_package.Add(CreatePackageEntry(a_entry.file, name))
+                   : OS_STS_NOTHING;
     };
     const EOSSTS status = walk.Run();
     if (status == OS_STS_FILENOTFOUND) {
@@ -118,7 +119,7 @@ EOSSTS TreePackager::AddMatchingFiles(const std::string& a_pattern,
 
 EOSSTS TreePackager::AddFolder(const OsFileProperties& a_folder, const std::string& a_pathInPackage)
 {
-    if (!OsIsValidPathInPackage(a_pathInPackage)) {
+    if (!OsIsPathShortEnoughForPackage(a_pathInPackage)) {
         return OS_STS_FAILED;
     }
     OsPackageEntry entry = CreatePackageEntry(a_folder, a_pathInPackage);

@@ -204,7 +204,7 @@ std::string OsGetFolderNameInPackage(const OsFileProperties& a_folder)
     return name == "." || name == ".." ? OsSplitPath(a_folder.path).second : name;
 }
 
-bool OsIsValidPathInPackage(const std::string& a_path)
+bool OsIsPathShortEnoughForPackage(const std::string& a_path)
 {
     const bool fits = a_path.size() <= OsPackageEntry::ms_maxNameLength;
     if (!fits) {

@@ -62,7 +62,7 @@ std::string OsGetFolderNameInPackage(const OsFileProperties& a_folder);
 
 // Returns true if the path a_path is short enough for an entry. Otherwise logs an error and returns
 // false.
-bool OsIsValidPathInPackage(const std::string& a_path);
+bool OsIsPathShortEnoughForPackage(const std::string& a_path);
 
 // Returns true for files that must not be added to any package, such as sockets and temporary files
 // of the imaging component. If a_includeImages is false, also returns true for images, except for
