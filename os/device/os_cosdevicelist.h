@@ -19,8 +19,8 @@ using OsDeviceListener = std::function<void(const OsUsbFind& a_device)>;
 struct OsDeviceListForm {
     bool isPnpList = false;  // use the format of pnp.list, not that of the scanner service
     std::string folder = {}; // only write the devices of this model; empty: of all models
-    // Search the list for the first record without a static address, and omit all records of the
-    // same model that have a static address.
+    // If true, omits the records with a static address of one model: the model of the first record
+    // without a static address.
     bool omitsStaticAddressesOfFoundModel = false;
     bool refreshesStaticIp = false; // decide again whether to list the host name or the address
     bool isRawIpv4 = false;         // for static addresses, write no host name in <ipdns>
@@ -98,10 +98,10 @@ public:
     // was ignored.
     static bool GetSurpriseRemoval(OsUsbFind* a_device, bool* a_isForgiven);
 
-    // Replaces all records. The new records come from:
-    // - the XML text a_text, if it isn't null
-    // - the device configurations of all installed models, if a_all is true
-    // - otherwise, the device configuration of this library's model
+    // Replaces all records. The first line that applies selects the new records:
+    // - a_text isn't null: the records in the XML text a_text
+    // - a_all is true: the device configurations of all installed models
+    // - otherwise: the device configuration of this library's model
     //
     // Texts and configurations of models that don't use the scanner service are ignored.
     EOSSTS Load(bool a_all, const char* a_text = nullptr);
@@ -173,7 +173,8 @@ public:
                               const OsUsbFind* a_device, EOSUSBMONITORACTION);
     // A function that receives a copy of each removed record. No lock is held during the call.
     using Callback = void (*)(OsUsbFind* a_device, void* a_argument);
-    // Like the other DeviceFoundRemoveIfNotFound, but calls a_callback, which may be null.
+    // Like the other DeviceFoundRemoveIfNotFound, but calls a_callback for each removed record.
+    // a_callback may be null.
     void DeviceFoundRemoveIfNotFound(Callback a_callback, void* a_argument);
 
 private:

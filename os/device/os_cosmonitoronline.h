@@ -6,8 +6,8 @@
 #include "os/base/os_mutex.h"
 #include "os/file/os_cosfile.h"
 
-// Only the scanner service creates an object of this class. Other processes use the static
-// functions.
+// Shows other processes whether the scanner service is running. Only the service creates an object
+// of this class. Other processes use the static functions.
 class COsMonitorOnline {
 public:
     ~COsMonitorOnline() { SetOffline(); }

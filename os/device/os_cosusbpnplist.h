@@ -45,9 +45,9 @@ public:
     // a_deviceFileName is the accessory's <devicefilename>.
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);
     std::vector<std::string> PnpGetSerialNumbers(); // from the last read of pnp.list
-    // Returns the number of the first slot in pnp.list (see OsSlotFile) whose entry has the same
-    // vendor, the same product or the same serial number as a_entry. Returns 0 if there is no such
-    // slot.
+    // Returns the number of the first slot in pnp.list (see OsSlotFile) whose entry matches
+    // a_entry. An entry matches if at least one of these is equal: the vendor, the product or the
+    // serial number. Returns 0 if no entry matches.
     unsigned GetSlot(const char* a_entry);
     // Replaces the events in the entry of a slot (see GetSlot). a_events is an <events> element
     // with the buttons that were pressed, or an empty string.

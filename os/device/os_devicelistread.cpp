@@ -141,7 +141,7 @@ try {
         return LoadModelDevices(this,
                                 system + "/" + COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL));
     }
-    // If the device library of one model is damaged, the other models are still loaded.
+    // If the devices of one model can't be loaded, continue with the next model.
     OsForEachEntry(system, [this](const OsFolderEntry& a_model) {
         if (!a_model.name.starts_with('.') && OsPathExists(OsDeviceLibraryPath(a_model.path))) {
             std::ignore = LoadModelDevices(this, a_model.path);

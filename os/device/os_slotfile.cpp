@@ -10,9 +10,8 @@
 
 static constexpr unsigned s_slotSize = 4096;
 static constexpr unsigned s_lockSize = 8;
-// The size of a new file, which has one slot. To get the number of slots in a file, Read divides
-// the file size by this number and rounds down. Each record is 7 bytes larger than this number, but
-// the rounding removes these bytes.
+// The size of a new file, which has one slot. A file with n slots has n * 4104 bytes if n is
+// greater than 1. To get n, Read divides the file size by the size of a new file and rounds down.
 static constexpr unsigned s_newFileSize = s_slotSize + 1;
 // The maximum number of slots in a file. With more than 585 slots, Read would calculate a wrong
 // number of slots from the file size.

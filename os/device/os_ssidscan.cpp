@@ -26,8 +26,8 @@ static std::string Unescape(std::string_view a_name)
     return plain;
 }
 
-// Finds the network's name in a line of the tools' output, such as ESSID:"office". Returns nothing
-// if the line contains no name.
+// Finds the network's name in a line that iwgetid or iwlist has printed, such as ESSID:"office".
+// Returns nothing if the line contains no name.
 static std::optional<std::string> ParseEssid(std::string_view a_line)
 {
     constexpr std::string_view start = "ESSID:\"";

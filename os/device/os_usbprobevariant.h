@@ -32,14 +32,17 @@ public:
     // a_device may be null. a_fileMonitor is the file monitor that has detected a change, or null.
     virtual bool Online(OsUsbFind* a_device, COsFile* a_fileMonitor) = 0;
 
-    // Returns the first device that was found, or false if there is none. If this is the scanner
-    // that Probe has chosen, its record doesn't contain later changes.
+    // Copies the first record in the list of found devices to *a_device. Returns false if the list
+    // is empty. For the chosen scanner, copies the record that Probe has found, without later
+    // changes.
     bool GetFirst(OsUsbFind* a_device);
-    // Returns the next device that was found, or false after the last one (see GetFirst).
+    // Like GetFirst, but copies the next record. Returns false after the last one.
     bool GetNext(OsUsbFind* a_device);
-    // Returns the latest record of the first device that was found, or false if there is none.
+    // Copies the first record in the list of found devices to *a_device. Returns false if the list
+    // is empty. In contrast to GetFirst, the record of the chosen scanner may contain later
+    // changes.
     bool GetFirstOnline(OsUsbFind* a_device) { return GetNextFoundDevice(true, a_device); }
-    // Returns the latest record of the next device that was found, or false after the last one.
+    // Like GetFirstOnline, but copies the next record. Returns false after the last one.
     bool GetNextOnline(OsUsbFind* a_device) { return GetNextFoundDevice(false, a_device); }
     // Returns the first device that the driver accepts, connected or not, or false if there is
     // none.

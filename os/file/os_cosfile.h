@@ -64,9 +64,9 @@ enum EOSFILEMANGLE : int {
     // CSimTolvane_Destroy, which aren't members of a class.
     OS_FILEMANGLE_SIMULATOR = 3,
 };
-// A flag for COsFile::SharedLibraryLoad. It sets LD_LIBRARY_PATH to the folder of the alternate
-// library (a_alternate) while this library is being loaded. The dynamic linker ignores the change,
-// because it reads the variable only when the process starts.
+// A flag for COsFile::SharedLibraryLoad, which doesn't change where libraries are found. It only
+// sets LD_LIBRARY_PATH while the alternate library (a_alternate) is being loaded, but the dynamic
+// linker reads this variable only when the process starts.
 enum : unsigned { OS_SHAREFLAG_ALTSEARCH = 1 };
 
 // A file or folder that COsFile::FindFirst or FindNext has found. For a symbolic link, the type,
@@ -245,9 +245,8 @@ public:
     // Splits a path at its last separator. *a_folderLength receives the length of the folder
     // without that separator, and *a_last a pointer to the last part, which points into a_path.
     static void PathSplit(char* a_path, uint32_t* a_folderLength, char** a_last);
-    // Returns the absolute path of an existing file or folder. If a_name is ".." and this is the
-    // root folder, the result is an empty string instead of "/". If a_name is empty, a_out isn't
-    // changed.
+    // Returns the absolute path of an existing file or folder. If a_name is ".." and the parent
+    // folder is "/", the result is an empty string. If a_name is empty, a_out isn't changed.
     static EOSSTS PathAbsolute(char* a_out, size_t a_size, const char* a_name);
     static int PathRedirection(bool) { return 0; } // not supported
     static EOSSTS GetCurrentDir(char* a_buffer, size_t a_size);
@@ -377,8 +376,9 @@ public:
     // null before the first call. Later calls free the previous list. If a single file is watched,
     // returns true and doesn't change *a_list.
     //
-    // In the callback of MonitorStart, new and changed files are normally listed as unchanged,
-    // because the files were already compared before the callback was called.
+    // The files are already compared before the callback of MonitorStart is called. So in the
+    // callback, this function normally lists all existing files as unchanged, even new ones. It
+    // still lists deleted files as deleted.
     bool SnapshotCompare(OsFileSnapshot** a_list);
     // Frees the list that SnapshotCompare has returned. Also makes SnapshotCompare forget the files
     // that it has listed as deleted. Otherwise, later lists could contain them again.

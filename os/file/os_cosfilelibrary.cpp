@@ -32,10 +32,10 @@ static std::string MangleHandlerName(const std::string& a_functionName,
 }
 
 // Returns the linker symbol of a function of the simulator, whose parameter is a SimCallback*. As
-// in MangleHandlerName, a name consists of a class, an underscore and a member function.
+// in MangleHandlerName, a_functionName consists of a class, an underscore and a member function.
 //
-// Exception: if "Create" or "Destroy" follows the underscore, the name stands for the function
-// CSimTolvane_Create or CSimTolvane_Destroy, which isn't a member of a class.
+// Exception: if "Create" or "Destroy" follows the underscore, a_functionName stands for the
+// function CSimTolvane_Create or CSimTolvane_Destroy, which isn't a member of a class.
 static std::string MangleSimulatorFunctionName(const std::string& a_functionName)
 {
     const size_t colons = a_functionName.find("::");

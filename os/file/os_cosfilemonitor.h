@@ -8,8 +8,9 @@
 #include "os/file/os_filewatch.h"
 #include "os/process/os_costhread.h"
 
-// Watches files on a separate thread, and calls a callback when they change. This object is shared
-// with its thread, because the callback may delete the COsFile that owns it.
+// Watches files on a separate thread, and calls a callback when they change. The callback may
+// delete the COsFile to which this object belongs, so the thread keeps this object alive with a
+// shared pointer.
 class COsFileMonitor : public std::enable_shared_from_this<COsFileMonitor> {
 public:
     // The arguments of Start and the state of the watch.
@@ -21,7 +22,7 @@ public:
         EOSSTS status = OS_STS_SUCCESS; // an error if the watched file or folder no longer exists
     };
 
-    // a_file is passed to the callback.
+    // Info::callback is called with the argument a_file.
     explicit COsFileMonitor(COsFile* a_file) : m_file(a_file) {}
 
     // Implements COsFile::MonitorStart. a_patterns is null if a_info.path is a file and not a

@@ -27,12 +27,14 @@ struct OpenMode {
 // With OS_FILEACCESS_READ (the first row), Open never creates a file. Nevertheless, CREATE and
 // TEMPORARY require the permission to write to the file.
 constexpr OpenMode s_modes[3][4] = {
-    // CREATE                   EXISTING           ALWAYS                    TEMPORARY
+    // OS_FILEACCESS_READ: CREATE, EXISTING, ALWAYS, TEMPORARY
     {{"r+", O_RDWR}, {"r", O_RDONLY}, {"r", O_RDONLY}, {"r+", O_RDWR}},
+    // OS_FILEACCESS_WRITE: the same columns
     {{"w", O_WRONLY | O_CREAT},
      {"r+", O_RDWR},
      {"r+", O_RDWR | O_CREAT},
      {"w", O_WRONLY | O_CREAT}},
+    // OS_FILEACCESS_READWRITE: the same columns
     {{"w+", O_RDWR | O_CREAT}, {"r+", O_RDWR}, {"r+", O_RDWR | O_CREAT}, {"w+", O_RDWR | O_CREAT}},
 };
 

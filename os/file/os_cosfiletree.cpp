@@ -39,8 +39,8 @@ static void TraceCreateOfExistingFolder(const char* a_folder)
                   OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
         return;
     }
-    // The line has two columns for the caller of COsFile::Create, each with 15 characters and a
-    // space. On Linux, they are empty.
+    // Each line of the trace file has two columns for the caller of COsFile::Create, each with 15
+    // characters and a space. On Linux, these columns are empty.
     const std::string noCaller(32, ' ');
     const std::string line = "exists: " + noCaller + a_folder + "\r\n";
     if (file.SetFilePointer(OS_FILEPOINTER_END, 0) == OS_STS_SUCCESS) {
@@ -94,7 +94,8 @@ try {
 }
 OS_CATCH(OS_STS_FAILED)
 
-// Deletes a single file or folder. For a symbolic link, deletes the link but not its target.
+// Deletes a file, an empty folder, or, if a_recurse is true, a folder with its content. For a
+// symbolic link, deletes the link but not its target.
 static EOSSTS DeleteFileOrFolder(const std::string& a_path, EOSFILETYPE a_type, bool a_recurse)
 {
     OS_LOG_DEBUG("Delete: <%s> %d %d", a_path.c_str(), a_type, a_recurse);

@@ -78,8 +78,10 @@ bool OsFileWatch::AddInotifyWatches()
         return hasFolder;
     }
     // Watch the file itself, too, because watching its folder doesn't reveal changes that are made
-    // through a hard link in another folder. If the folder isn't readable, IN_ATTRIB reports that
-    // the file was deleted or replaced.
+    // through a hard link in another folder.
+    //
+    // If the folder isn't readable, it can't be watched. In this case, IN_ATTRIB makes the watch of
+    // the file report that the file was deleted or replaced.
     const std::string file = m_folder + m_file;
     struct stat state;
     inotify_add_watch(m_inotify.Get(), file.c_str(), hasFolder ? mask : mask | IN_ATTRIB);

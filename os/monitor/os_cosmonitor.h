@@ -79,9 +79,12 @@ public:
     // Requests that the previous settings of the network interfaces are restored, by writing to the
     // file a_file. Only OsMonitorEditor supports this function. Other monitors return false.
     virtual bool NicsRevert(const char* a_file, const char* a_text);
-    // Requests a search for Wi-Fi networks. OsMonitorEditor writes the request to the file a_file.
-    // OsMonitorService updates its list of Wi-Fi networks if a_file is "UpdateList". Other monitors
-    // return false.
+    // Requests a search for Wi-Fi networks. The meaning of a_file depends on the monitor:
+    // - OsMonitorEditor writes the request to the file a_file.
+    // - OsMonitorService updates its list of Wi-Fi networks if a_file is the text "UpdateList".
+    // - Other monitors return false.
+    //
+    // a_text has no effect.
     virtual bool NicsScanSsid(const char* a_file, const char* a_text);
 
 protected:
@@ -90,8 +93,8 @@ protected:
     virtual bool IsServiceRunning();
 
     COsDeviceList m_supportedDevices; // see GetSupportedDevices; if empty, all devices are accepted
-    // The scanners that users have chosen, or the device records of all installed models (see
-    // MonitorGetSnapshot).
+    // The scanners that users have chosen. In mode OS_USBMONITORMODE_CALLBACK, this list contains
+    // the device records of all installed models instead.
     COsDeviceList m_chosenDevices;
 
 private:

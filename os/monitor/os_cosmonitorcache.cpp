@@ -101,14 +101,13 @@ void COsMonitorCache::MonitorUntilReplaced()
     }
 }
 
-// Opens the scanner if *a_hasButtonFile is true, which means that the .buttons file exists. Also
-// opens it while a user sets up a scanner of this model. *a_failures counts the failed attempts.
+// Opens the scanner if the .buttons file exists (*a_hasButtonFile), or while a user sets up a
+// scanner of this model. *a_failures counts the failed attempts.
 //
-// Returns how many milliseconds MonitorUntilReplaced adds to the interval in which it checks for
-// the .buttons file.
+// If the scanner can't be opened now, sets *a_hasButtonFile to false. If the file exists at the
+// next check, MonitorUntilReplaced then treats it as a new file, and calls this function again.
 //
-// If the scanner can't be opened now, sets *a_hasButtonFile to false. MonitorUntilReplaced then
-// calls this function again if the file exists at the next check.
+// Returns how many milliseconds MonitorUntilReplaced adds to the time until this check.
 int COsMonitorCache::Open(bool* a_hasButtonFile, int* a_failures)
 {
     constexpr int noButtons = 10'000; // milliseconds to wait if there is no .buttons file

@@ -315,8 +315,9 @@ OsMonitorUser OsMonitorButtons::GetLoggedInUser()
 }
 
 // Writes the logged-in user to the file user.list, and reports the user to the device library.
-// Repeats this if the user has changed in the meantime, because another thread may already have
-// reported the new user.
+//
+// Repeats this if the user has changed in the meantime. Otherwise, the old user could replace the
+// new one, which another thread may already have reported.
 void OsMonitorButtons::ReportUserToLibrary()
 {
     OsMonitorUser user;

@@ -41,9 +41,10 @@ public:
     }
     ~OsMonitorButtons() { CleanupButtonMonitoring(); }
 
-    // SETUP_RUNNING: a user is setting up a scanner. BUSY: the scanner or its device library is in
-    // use. In both cases, try again later. DONE: don't try again, because the scanner is open or
-    // can't be opened at all.
+    // The result of an attempt to open the scanner:
+    // - DONE: the scanner is open, or can't be opened at all. Don't try again.
+    // - SETUP_RUNNING: a user is setting up a scanner. Try again later.
+    // - BUSY: the scanner or its device library is in use. Try again later.
     enum class Result { DONE, SETUP_RUNNING, BUSY };
     // Opens the scanner and starts to monitor its buttons. If the scanner is open, closes it first.
     Result InitializeButtonMonitoring();

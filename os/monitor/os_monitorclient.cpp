@@ -29,8 +29,8 @@ void OsMonitorClient::SetConnectionCallback(EOSSTS (*a_callback)(void*), void* a
     m_device = a_device;
 }
 
-// Sends the message "unregister" to the client if the scanner service isn't running while a program
-// sets up scanners or removes the software. The client should then end.
+// Tells the client to end, by the message "unregister", if both of these are true: a program is
+// setting up scanners or removing the software, and the scanner service isn't running.
 void OsMonitorClient::ReportRunningInstaller()
 {
     if (m_isInstallerReported || OsPathExists(OsScannerServiceFilePath("lists", "online"))) {

@@ -32,9 +32,8 @@ private:
     void* m_context OS_GUARDED_BY(m_lock) = nullptr;
     COsUsb* m_device OS_GUARDED_BY(m_lock) = nullptr;
 
-    // While the device list is watched, only functions that m_notifier calls use the members from
-    // here to m_isInstallerReported. m_notifier calls one function at a time, so these members need
-    // no lock.
+    // The members from here to m_isInstallerReported need no lock. While the device list is
+    // watched, they are only used by functions that m_notifier calls one after another.
     bool m_isOwnedByOtherComputer = false; // see OsIsOwnedByOtherComputer
     bool m_isMonitoringReported = false;
     bool m_isInstallerReported = false;

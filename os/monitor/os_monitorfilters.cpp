@@ -94,8 +94,9 @@ static bool CopyFolder(const fs::path& a_from, const fs::path& a_to)
     return status == OS_STS_SUCCESS;
 }
 
-// Copies the pictures of the users, then the filters. So if the new folder contains filters, the
-// copy is complete. After a failure, deletes the filters in the new folder and returns false.
+// Copies the folder "avatars", which contains pictures of the users for the scanner's panel, and
+// then the filters. So if the new folder contains filters, the copy is complete. After a failure,
+// deletes the filters in the new folder and returns false.
 static bool CopyFilters(const fs::path& a_from, const fs::path& a_to)
 {
     OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: copying legacy filter folder to the user's "

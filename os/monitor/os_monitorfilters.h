@@ -63,11 +63,11 @@ struct OsFilterChange {
 // - a_addedScannersXml is null: replaces the filter with a_change.deviceListXml.
 // - a_change.pairingId isn't empty: searches for the network scanner that it specifies, and writes
 //   a filter for this scanner.
-// - Otherwise: writes a filter for the USB scanners of the model. The content of
-//   a_change.deviceListXml isn't used.
+// - Otherwise: sets up a USB scanner, by writing a filter for the USB scanners of the model. The
+//   content of a_change.deviceListXml isn't used.
 //
-// Waits until the scanner service has found a scanner of the new filter, unless the filter is
-// deleted, or a_change.skipsWaiting is true in the last case.
+// Waits until the scanner service has found a scanner of the new filter. Doesn't wait if the filter
+// is deleted, or if a USB scanner is set up and a_change.skipsWaiting is true.
 //
 // In the last two cases, *a_addedScannersXml receives the <devicelist> of the added scanners.
 // a_supportedDevices contains the device records of all installed models.

@@ -264,8 +264,8 @@ EOSSTS ScannerSetup::ApplyGivenDevices()
              {"devicefilename", "nicfriendlyname", "nicguid", "ssidname", "ssidnamehex", "ipv4"}) {
             ClearElements(&devices, name);
         }
-        // Scanners at configured addresses don't announce their ports, so the filter must contain
-        // the ports.
+        // Remove the ports, because scanners announce them. Scanners at configured addresses don't,
+        // so keep their ports in the filter.
         if (!ContainsText(devices, "<staticip>")) {
             ClearElements(&devices, "lockportin");
             ClearElements(&devices, "lockportout");
@@ -462,8 +462,8 @@ EOSSTS ScannerSetup::SetUpUsbScanner(std::string* a_foundDevicesXml)
     return status;
 }
 
-// Sets up a USB scanner that can also be used in the network. The service writes into m_inquiryPath
-// how to find the scanner there.
+// Sets up a USB scanner that can also be used in the network. The scanner service writes the
+// scanner's network connections to the file m_inquiryPath.
 EOSSTS ScannerSetup::SetUpNetworkScannerOnUsb(const std::string& a_deviceListXml,
                                               std::string* a_foundDevicesXml)
 {

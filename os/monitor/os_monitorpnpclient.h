@@ -27,6 +27,6 @@ private:
     void SendEvent(const char* a_event, const std::string& a_elements);
 
     const bool m_runsButtonPrograms;
-    // Created by StartListWatch. Functions that m_notifier calls use this object.
+    // Reads pnp.list, the list that this monitor watches. Created by StartListWatch.
     std::unique_ptr<COsUsbPnpList> m_list;
 };

@@ -96,7 +96,8 @@ static bool IsUserServiceMissing(EOSSCANNERSERVICE a_state)
 
 void OsStartDesktopScannerService()
 {
-    // With OS_SPAWNFLAGS_SERVICE, the program continues to run after this process has ended.
+    // With OS_SPAWNFLAGS_SERVICE, the program continues to run after this process has ended. Spawn
+    // only logs the other flags (0x1209).
     constexpr unsigned flags = 0x1209 | OS_SPAWNFLAGS_SERVICE;
     if (COsCfg::GetLong(OS_CFGTAG_FORCE_START_DESKTOP_VUSCANNER_SERVICE, 1) == 0 ||
         COsString::StrEndsWith(COsCfg::GetText(OS_CFGTAG_DRIVER_NAME), "driver.so", true)) {

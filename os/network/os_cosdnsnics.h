@@ -51,7 +51,7 @@ public:
     // Finds the first address of the interface with this index. Returns false if there is none.
     bool FindSocketInfo(unsigned a_index, SocketInfo* a_found = nullptr);
 
-    // Starts to keep the file "nic.list" up to date, until Cancel is called.
+    // Starts a thread that keeps the file "nic.list" up to date until Cancel is called.
     void NetworkMonitorStart();
     void Cancel(EOSDNSCANCEL a_reason);
     EOSDNSCANCEL CancelReason() const { return m_cancelReason; }

@@ -63,8 +63,10 @@ public:
     // there are no buttons.
     EOSSTS PostApiScannerEvent(bool a_sendsButtons, bool a_evenIfUnchanged);
     // Removes this computer's buttons from the panel. If a_retriesWhileBusy is true, tries again
-    // while the scanner is busy. If a_takesRegistrationLock is also true, first waits until no
-    // other thread reads the settings or changes the buttons. a_drains is ignored.
+    // while the scanner is busy. a_drains is ignored.
+    //
+    // If a_retriesWhileBusy and a_takesRegistrationLock are both true, first waits until no other
+    // thread reads the scanner's settings or changes the buttons.
     EOSSTS DeleteApiScannerEvent(bool a_drains, bool a_retriesWhileBusy,
                                  bool a_takesRegistrationLock);
 

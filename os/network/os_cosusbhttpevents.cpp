@@ -51,8 +51,9 @@ void COsUsbHttpImpl::RunEventHandlerThread()
 }
 
 // Returns the event as a line of JSON for other programs: first the data of this computer, then the
-// data that the scanner has sent. Omits members of the scanner that have the same names as those of
-// this computer. Otherwise the scanner could choose, for example, which program a button starts.
+// data that the scanner has sent. From the scanner's data, omits members whose names this
+// computer's data uses, such as "program". Otherwise the scanner could choose which program a
+// button starts.
 static std::string CreateEventLine(const OsJsonProperty& a_event, const std::string& a_user,
                                    const std::string& a_button)
 {

@@ -103,8 +103,9 @@ private:
     void SetBaseUrl(const std::string& a_url);
     void StartWatchingButtonFile();
     void OnButtonFileChanged();
-    // Registers this computer if necessary, and waits for an event of the scanner. Returns how many
-    // milliseconds the monitor thread waits before the next call, or ms_stopMonitor.
+    // Registers this computer with the scanner if necessary, and waits for an event of the scanner.
+    // Returns how many milliseconds the monitor thread waits before the next call, or
+    // ms_stopMonitor if the thread must end.
     int RegisterOrPollEvents();
     // Waits for an event of the scanner. Returns the same as RegisterOrPollEvents.
     int Poll();

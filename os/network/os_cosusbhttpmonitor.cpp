@@ -284,8 +284,8 @@ int COsUsbHttpImpl::Poll()
     case 408:
         return 0;
     default:
-        // Register this computer again, because the scanner may have lost the registration. If the
-        // previous reply was unexpected, too, wait before that.
+        // This reply is unexpected. The scanner may have lost the registration, so register this
+        // computer again. After two unexpected replies in succession, wait before registering.
         m_mustRegister = true;
         m_wasReplyUnexpected = true;
         return wasOdd ? waiting : 0;

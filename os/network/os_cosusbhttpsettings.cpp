@@ -17,9 +17,9 @@ bool COsUsbHttpImpl::SendGetWithRetries(const char* a_urlPath, bool a_isUsb, std
     const std::string url = GetBaseUrl() + "/" + a_urlPath;
     for (int failures = 0; failures < 3;) {
         if (a_isUsb) {
-            // Unregister this computer first. Otherwise the scanner could send events before its
-            // reply. At present, this call only logs the request, because the web API isn't
-            // supported over USB.
+            // Unregister this computer first. Otherwise the scanner could send events before it
+            // replies to the GET request. At present, this call only logs the request, because the
+            // web API isn't supported over USB.
             std::ignore = SendUnregistration(true);
         }
         const OsWebReply reply = SendRequest("GET", a_urlPath, "", 5000);

@@ -125,7 +125,8 @@ std::string ReadDisplayImage(const std::string& a_path, const std::string& a_use
     return image;
 }
 
-// Returns the buttons as a JSON member, sorted by their numbers.
+// Returns the buttons in a_document as a JSON member, sorted by their numbers. Includes only images
+// that the user a_reader may read.
 std::string CreateEventButtonsJson(const std::string& a_document, int a_maxNumber, uid_t a_reader)
 {
     std::map<int, std::string> buttons;

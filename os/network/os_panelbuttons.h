@@ -14,11 +14,11 @@ struct OsPanelButtons {
     std::string eventButtons;  // a JSON member; empty if no button can start a program
 };
 
-// Reads the buttons with the numbers 1 to a_maxButtonNumber, and the name and the image for the
-// panel. Returns false if a_buttonsXml isn't an <ocpbuttons> document.
+// Reads the buttons with the numbers 1 to a_maxButtonNumber, and the user's name and picture for
+// the panel. Returns false if a_buttonsXml isn't an <ocpbuttons> document.
 //
-// If the document contains no name, uses a_defaultUserName. If it contains no image, uses the
-// picture of this user.
+// If the document contains no name, uses a_defaultUserName. If it contains no readable picture,
+// uses the stored picture of the user a_defaultUserName.
 //
 // Image files are only read if a_documentOwner, the owner of the document, may read them.
 bool OsReadPanelButtons(const std::string& a_buttonsXml, uid_t a_documentOwner,

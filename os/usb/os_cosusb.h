@@ -61,16 +61,16 @@ public:
 
     // Prepares the search for scanners. a_devices is the <devicelist> of the supported devices.
     //
-    // a_wires is a combination of EOSUSBWIRE, and must be from 1 to 17. Only OS_USBWIRE_USB has an
-    // effect: without it, USB scanners can't be used.
+    // a_wires is a sum of EOSUSBWIRE values. If it contains OS_USBWIRE_USB, USB scanners can be
+    // used. The other values have no effect. The sum must be from 1 to 17.
     //
     // a_settings is an XML text that can request a simulated scanner with
-    // <simulation>true</simulation>; it may be null. a_library is the loaded device library that
-    // simulates the scanner.
+    // <simulation>true</simulation>. a_library is the loaded device library that simulates the
+    // scanner. Both may be null.
     EOSSTS Init(int a_wires, const char* a_devices, const char* a_settings, COsFile* a_library);
     // Searches for connected devices and returns the first one. a_group is "models" for scanners,
     // "flatbed" for flatbed accessories, or empty for both. Returns OS_STS_NOTHING if there is no
-    // such device, or if no scanner is connected.
+    // such device. A flatbed accessory is only found if a scanner is connected, too.
     EOSSTS FindFirstConnected(OsUsbFind* a_device, const char* a_group);
     // Returns the next device that FindFirstConnected has found, or OS_STS_NOTHING after the last
     // one. For a_group, see FindFirstConnected.
@@ -111,14 +111,15 @@ public:
     // Sets the time-out of a pipe, and returns the previous one.
     int SetTimeout(EOSUSBPIPE a_pipe, int a_milliseconds);
     // Sets the function that is called for events of the type a_kind. Its argument is a pointer to
-    // an OsUsbCallback. If a_pipe is OS_USBPIPE_UNDEFINED or OS_USBPIPE_LAST, the function is
-    // called for all pipes.
+    // an OsUsbCallback, which contains a_context. If a_pipe is OS_USBPIPE_UNDEFINED or
+    // OS_USBPIPE_LAST, the function is called for all pipes.
     //
     // For OS_USBCALLBACK_CONNECTIONCHANGED, a_pipe is ignored. The function is called when the
     // connection is lost, and when it is restored. If it returns a failure for a restored
     // connection, this connection is closed.
     //
-    // For OS_USBCALLBACK_SIMULATION, the function must be an OsSimulationCallback.
+    // For OS_USBCALLBACK_SIMULATION, pass an OsSimulationCallback that is cast to the type of
+    // a_function.
     EOSSTS RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, EOSSTS (*a_function)(void*),
                             void* a_context);
 
@@ -130,8 +131,8 @@ public:
     // the scanner.
     EOSSTS Lock(int a_milliseconds);
     EOSSTS Unlock(); // releases one lock
-    // Returns the number of locks. After a lost connection, this shows whether the locks still
-    // exist.
+    // Returns how many locks this object holds on the scanner. After a lost connection, 0 means
+    // that the locks were released.
     int IsLocked();
 
     // Replaces the entry of this object in pnp.list, the file in which processes list the devices
@@ -168,11 +169,14 @@ public:
     // Returns the record after a_device, or null after the last record.
     OsUsbFind* MonitorLinkGetNext(COsDeviceList* a_list, OsUsbFind* a_device);
     void MonitorLinkUnlock(COsDeviceList* a_list);
-    // Changes the list of the scanners that users have chosen for this library's model. To set up a
-    // new scanner, a_result must not be null.
+    // Changes the list of the scanners that users have chosen for this library's model. The first
+    // line that applies selects the change:
+    // - a_devices and a_pairingId are null or empty: deletes the list.
+    // - a_result is null: replaces the list with the <devicelist> a_devices.
+    // - Otherwise: sets up a new scanner.
     //
-    // OsChangeFilter and OsFilterChange (os/monitor/os_monitorfilters.h) describe the arguments,
-    // which may be null. a_skipsWaiting is "true" or "false".
+    // OsChangeFilter and OsFilterChange (os/monitor/os_monitorfilters.h) describe the arguments.
+    // Each argument may be null. a_skipsWaiting is "true" or "false".
     //
     // *a_result receives the <devicelist> of a scanner that was set up, or null. The caller frees
     // this text with OsMemFree, even if the function returns a failure.
@@ -189,8 +193,9 @@ public:
     char* MonitorConfigureNicsGet();
     // Not supported: returns false.
     bool MonitorConfigureNicsSet(const char* a_first, const char* a_second);
-    // Requests that the previous settings of the network interfaces are restored (see
-    // COsMonitor::NicsRevert).
+    // Requests that the previous settings of the network interfaces are restored, by writing to the
+    // file a_file. a_text is ignored. Only the mode OS_USBMONITORMODE_FILTER supports this
+    // function. In other modes, it returns false.
     bool MonitorConfigureNicsRevert(const char* a_file, const char* a_text);
     // Requests a search for Wi-Fi networks (see COsMonitor::NicsScanSsid). a_spare is ignored.
     bool MonitorConfigureNicsScanSsid(const char* a_file, const char* a_text, COsThread* a_spare);
@@ -220,15 +225,18 @@ public:
     static int Ping(const char* a_host, int a_lockPortOut, int a_lockPortIn, int a_retries,
                     int a_milliseconds, EOSSOCKETTLS* a_found, char* a_address, unsigned a_size,
                     bool a_logsFailure, EOSSOCKETTLS a_tls, const char* a_spare = nullptr);
-    // Returns 1 if a process uses a scanner of a model, 0 if none does, and -1 after a failure (see
-    // OsIsAnyScannerInUse).
+    // Returns 1 if a process uses a scanner of the model whose "device" folder is a_folder. Returns
+    // 0 if none does, and -1 after a failure. If a_folder is null or empty, checks this library's
+    // model.
     static int IsBusy(const char* a_folder);
     // Returns true if a program is running that sets up scanners or removes the software. The
     // function OsIsInstallerRunning describes the arguments.
     static bool IsInstallerRunning(int a_mask, unsigned long long* a_pid);
-    // Returns whether the driver uses the scanner service, and whether the service is running, as
-    // an EOSSCANNERSERVICE. For *a_isNotExcluded, see OsUsesScannerService; the pointer may be
-    // null. a_wia is ignored.
+    // Returns an EOSSCANNERSERVICE, which says whether the driver uses the scanner service, and
+    // whether the service is running. a_wia is ignored.
+    //
+    // *a_isNotExcluded receives false if the model can't use the service (for exceptions, see
+    // OsUsesScannerService). a_isNotExcluded may be null.
     static unsigned IsVuScannerServiceAvailable(bool a_wia, bool* a_isNotExcluded);
     // Starts the scanner service for this user if it isn't running.
     static void StartVuscannerserviceDesktop();

@@ -204,9 +204,12 @@ EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
                                     isGuest ? ms_lockCheckIntervalMs : 0, false);
         }
     }
-    // If this process hasn't locked a USB scanner, a read takes at most ms_lockCheckIntervalMs, so
-    // that CanReadEvents can check whether another process wants the scanner. Releasing the USB
-    // interface cancels a read.
+    // If a USB scanner is still open on the same port, these statuses only mean that there is no
+    // event yet:
+    // - OS_STS_TIMEOUT: if this process hasn't locked the scanner, a read ends after
+    //   ms_lockCheckIntervalMs, so that CanReadEvents can check whether another process wants the
+    //   scanner.
+    // - OS_STS_CANCELLED: releasing the USB interface cancels a read.
     const bool hasPaused = status == OS_STS_TIMEOUT || status == OS_STS_CANCELLED;
     if (hasPaused && !m_isNetworkScanner && port == GetPort().get()) {
         return OS_STS_SUCCESS; // no event yet

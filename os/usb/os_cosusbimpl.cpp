@@ -21,7 +21,8 @@ static void LogOpenUsbMessage(openusb_handle_t, const char* a_format, va_list a_
 COsUsbImpl::~COsUsbImpl()
 {
     std::ignore = Close(false);
-    // A failed attempt to open the scanner may have started the callbacks.
+    // An earlier attempt to open the scanner may have failed after it had started to watch the
+    // connections.
     StopWatchingConnections();
     m_interrupt.Stop();
 }

@@ -266,8 +266,8 @@ EOSSTS COsUsbImpl::SetRetry(const IoctlRequest& a_request, unsigned* a_transferr
     }
     std::atomic<uint64_t>& retry = m_settings[a_request.row.pipe].retry;
     retry = a_request.command == nullptr ? 0 : OsReadLittleEndian<uint64_t>(a_request.command);
-    // A request without a command resets the number of attempts. For a network scanner, it also
-    // resets the time-out of the pipe.
+    // A request without a command restores the default number of attempts for a transfer. For a
+    // network scanner, it also sets the time-out of the pipe to the configured value.
     if (a_request.command == nullptr && m_isNetworkScanner) {
         m_settings[a_request.row.pipe].timeout = static_cast<unsigned>(
             COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_IN_READ, 10'000));

@@ -83,8 +83,9 @@ void COsUsbImpl::UpdateConnectionFromDeviceList(COsFile* a_watch)
 void COsUsbImpl::OnRemovedFromDeviceList()
 {
     OnConnectionLost(nullptr);
-    // If the device library is waiting for events, OnConnectionLost doesn't unlock the scanner.
-    // Unlock it here, so that other processes can use it in the meantime. Reconnect locks it again.
+    // If the device library is waiting for events, OnConnectionLost doesn't release the locks on
+    // the scanner. Release them here, so that other processes can use the scanner in the meantime.
+    // Reconnect locks the scanner again.
     const OsGuard guard(m_lock);
     if (m_lockCount > 0 && !m_isConnected && !m_isOpening) {
         m_locksAfterReconnect = true;

@@ -142,9 +142,9 @@ EOSSTS OsNetPipes::Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_si
     return status;
 }
 
-// Handles a failure on one pipe, and returns the status for the caller. Normally closes all pipes.
-// The scanner itself closes the connections after an unlock and when it refuses a lock, so these
-// cases aren't reported as a lost connection.
+// Handles a failure on one pipe: closes all pipes if necessary, and returns the status for the
+// caller. The scanner itself closes the connections after an unlock and when it refuses a lock, so
+// these cases aren't reported as a lost connection.
 EOSSTS OsNetPipes::HandleFailure(EOSUSBPIPE a_pipe,
                                  const std::shared_ptr<PipeConnection>& a_connection,
                                  EOSSTS a_status)

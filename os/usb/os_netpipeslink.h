@@ -35,7 +35,8 @@ struct OsNetPipes::PipeConnection {
 
     COsSocket socket;
     std::atomic<bool> isReleased = false; // closed by Release, and not lost
-    // The state of a frame that was read only in part. Only the reading thread uses it.
+    // The next four members describe a network message (frame) that was read only in part. Only the
+    // reading thread uses them.
     uint8_t header[16];
     unsigned headerRead = 0;
     uint32_t unreadSize = 0;         // bytes of the frame that haven't been returned yet

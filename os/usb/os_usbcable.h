@@ -19,8 +19,8 @@ public:
     // the description of the device. a_maxTransferSize is the maximum size of one transfer in
     // bytes; 0 means the maximum of the device.
     //
-    // a_pipes contains the requested pipes. If the scanner sends events on a bulk pipe, the entry
-    // of this pipe is moved to the index OS_USBPIPE_INTERRUPT.
+    // *a_pipes must contain the pipes to open. If the scanner sends events on a bulk pipe, this
+    // function moves the entry of this pipe to the index OS_USBPIPE_INTERRUPT.
     EOSSTS Open(const OsUsbOpen& a_request, unsigned a_maxTransferSize, OsUsbInfo* a_info,
                 OsUsbPipes* a_pipes);
 

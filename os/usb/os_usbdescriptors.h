@@ -21,7 +21,8 @@ struct OsUsbInfo {
 // Reads the manufacturer, model, serial number, speed and maximum transfer sizes of a device.
 EOSSTS OsReadUsbDescription(const COpenUsb& a_usb, openusb_devid_t a_devid, OsUsbInfo* a_info);
 
-// Converts a string descriptor, or null, to text. Characters that aren't in Latin-1 become '?'.
+// Converts a string descriptor to text. Characters that aren't in Latin-1 become '?'. Returns an
+// empty string if a_descriptor is null.
 std::string OsUsbStringToText(const usb_string_desc* a_descriptor);
 
 // Logs an error of the USB library and returns OS_STS_FAILED. a_functionName is the function that

@@ -85,8 +85,8 @@ void OsUsbInterrupt::CancelReadAndWait()
 }
 
 // Reads events whenever the device library requests them. If a network scanner was disconnected,
-// the device library may request events again. After any other error the thread ends, because no
-// more events can be read.
+// the thread continues to run, because the device library may request events again. After any other
+// error the thread ends, because no more events can be read.
 void OsUsbInterrupt::Run()
 {
     m_threadId = COsThread::GetThreadId();

@@ -42,7 +42,8 @@ public:
     // Adds a key or changes its value. If the file is too large, or would become too large, returns
     // false and changes nothing.
     bool Set(std::string_view a_section, std::string_view a_key, std::string_view a_value);
-    // Deletes a key if it exists. If the file is too large, returns false and changes nothing.
+    // Deletes a key if it exists. If the file is longer than the constructor's a_maxBytes, returns
+    // false and changes nothing.
     bool Delete(std::string_view a_section, std::string_view a_key);
 
     // Returns the text to write to the file.

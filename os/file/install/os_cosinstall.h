@@ -70,8 +70,10 @@ public:
     ~COsInstall();
 
     // Searches for installed drivers, and for connected scanners whose driver isn't installed. All
-    // pointers that this object has returned before become invalid. If a_ignoreLogFolders is true,
-    // folders below /var are ignored.
+    // pointers that this object has returned before become invalid.
+    //
+    // If a_ignoreLogFolders is true, folders below /var, such as log folders, don't count as parts
+    // of a driver.
     EOSSTS UpdateDriverInfo(bool a_ignoreLogFolders);
     // Returns the first driver that UpdateDriverInfo has found, or null if there is none.
     OsInstallDriverItem* GetFirstDriver();
@@ -94,7 +96,8 @@ public:
     // with a null pointer at the end. They are valid until this object deletes something again.
     //
     // Errors:
-    // - OS_STS_FILENOTFOUND: there was nothing to delete, except possibly files of SANE.
+    // - OS_STS_FILENOTFOUND: nothing was deleted. This status is also returned if only parts for
+    //   SANE were deleted.
     // - OS_STS_INCOMPLETE: a step has failed.
     // - OS_STS_BUSY: programs were using the driver when UpdateDriverInfo was called. Nothing is
     //   deleted.

@@ -38,7 +38,7 @@ public:
 private:
     // Returns the products in m_products that belong to the configured brand.
     std::vector<const OsFileProductList*> GetProductsOfBrand() const;
-    // Returns true if a_folder contains a driver of the configured brand that is in m_products.
+    // Returns true if a_folder contains a driver that m_products lists for the configured brand.
     // a_driverKind is "adf", "flatbed", or empty for all drivers. Drivers that a_deletion has
     // deleted in its dry run are ignored.
     bool ContainsDriverOfBrand(const OsDriverDeletion& a_deletion, const std::string& a_folder,

@@ -42,19 +42,20 @@ struct OsRotationTables {
     // The starts of the valleys (see the start of this file) in descending order. But if a valley
     // starts at 0, it comes first.
     std::vector<uint32_t> valleys;
-    // The starts of the valleys (see the start of this file) in sorted order, after an unused first
-    // element.
+    // The positions of the valleys (the local minima of the text), sorted by the text that begins
+    // there. The first element is unused.
     std::vector<uint32_t> sorted;
-    // The valleys (see the start of this file) up to sorted[sortedEnd[symbol]] begin with this
-    // symbol or a smaller one.
+    // For each symbol, the index in `sorted` of the last valley (local minimum of the text) that
+    // begins with this symbol or a smaller one.
     std::vector<uint32_t> sortedEnd;
     // For the valley (see the start of this file) that starts at the position p, lengths[p / 2] is
     // the distance to the next valley, and numbers[p / 2] is the number of the valley. Valleys are
     // at least two positions apart, so no two of them have the same index.
     std::vector<uint32_t> lengths;
     std::vector<uint32_t> numbers;
-    // The numbers of the valleys (see the start of this file) in the order in which the valleys
-    // follow each other, twice in succession. SortValleys calls itself with this text.
+    // The numbers of the valleys (the local minima of the original text) in the order in which the
+    // valleys follow each other. The whole sequence is stored twice, one copy after the other.
+    // SortValleys calls itself with this sequence.
     std::vector<uint32_t> text;
 };
 
@@ -69,8 +70,8 @@ struct Text {
     uint32_t alphabet; // every symbol is less than this
 };
 
-// Finds the valleys of a text (see the start of this file), and counts its high and low rotations
-// by their first symbol.
+// Finds the valleys of a text, and counts its high and low rotations by their first symbol. The
+// start of this file explains these terms.
 template <class Symbol>
 void FindValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
 {
@@ -168,7 +169,7 @@ void SortRotationsFromValleys(const Text<Symbol>& a_text, OsRotationTables& a_ta
     }
 }
 
-// Sorts the valleys (see the start of this file) by their first symbol only.
+// Sorts the valleys (the local minima of the text) by their first symbol only.
 template <class Symbol>
 void SortValleysByFirstSymbol(const Text<Symbol>& a_text, OsRotationTables& a_tables)
 {
@@ -304,12 +305,14 @@ uint32_t OsBlockTransform::BWTTransform(uint8_t* a_out, const uint8_t* a_block, 
     return primary;
 }
 
-// The rows are the sorted rotations of the original block. The transformed block consists of their
-// last bytes. Their first bytes are the same bytes in sorted order.
+// Restores the original block from the transformed block a_bytes. Imagine a table whose rows are
+// the sorted rotations of the original block. The transformed block is the last column of this
+// table. The first column contains the same bytes in sorted order. a_row is the row of the original
+// block.
 //
-// The third 'a' among the first bytes, for example, is the same byte of the original block as the
-// third 'a' among the last bytes. m_nextRows leads from the row that begins with this byte to the
-// row that ends with it, which is the rotation that starts one position later.
+// The third 'a' in the first column, for example, is the same byte of the original block as the
+// third 'a' in the last column. m_nextRows leads from the row that begins with this byte to the row
+// that ends with it, which is the rotation that starts one position later.
 bool OsBlockTransform::BWTUntransform(uint8_t* a_out, const uint8_t* a_bytes, uint32_t a_length,
                                       uint32_t a_row)
 {

@@ -102,8 +102,8 @@ uint32_t PackBits(uint8_t* a_out, const uint8_t* a_in, size_t a_length)
         if (*control != 0) {
             open();
         }
-        // The file format requires that the last of the equal bytes is stored after the next
-        // control byte.
+        // The file format requires that this group omits the last of the equal bytes. A later group
+        // contains this byte.
         const uint8_t* const first = a_in++;
         while (end - a_in > 1 && a_in[0] == a_in[1] && a_in - first < s_maxGroupSize) {
             ++a_in;
@@ -148,8 +148,8 @@ struct OsChunkCoder::BlockHeader {
     uint32_t packedLength;
 };
 
-// PackBits can replace three equal bytes by four bytes, so a block can grow by a third. To be safe,
-// half the size of a block is reserved for this growth.
+// In the worst case, PackBits replaces three bytes with four, so a block can grow by a third. To be
+// safe, half the size of a block is reserved for this growth.
 size_t OsChunkCoder::GetMaxStreamSize(size_t a_length)
 {
     return s_headerSize +

@@ -96,8 +96,8 @@ EOSSTS OsPackageWriter::CopyExistingPackage(std::string* a_firstFolder)
     return OS_STS_SUCCESS;
 }
 
-// Writes an entry at m_endOffset. If a_entry.size isn't 0, the content has already been written
-// after the position of the entry.
+// Writes the header of an entry at m_endOffset. If the entry has content, Compress has already
+// written it after the space for this header.
 EOSSTS OsPackageWriter::Add(const OsPackageEntry& a_entry)
 {
     EOSSTS status = m_file.SetFilePointer64(OS_FILEPOINTER_START, m_endOffset);
@@ -133,7 +133,8 @@ EOSSTS OsCreateTemporaryTextFile(COsFile* a_file, std::string_view a_text)
     return a_file->SetFilePointer64(OS_FILEPOINTER_START, 0);
 }
 
-// Opens a temporary file with a message that contains the status a_error.
+// Creates a temporary file, writes an error message with the status a_error to it, and leaves the
+// file open.
 static EOSSTS CreateErrorTextFile(COsFile* a_file, EOSSTS a_error)
 {
     char text[64];

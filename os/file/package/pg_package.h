@@ -50,7 +50,7 @@ inline constexpr size_t g_pgMaxFiles = 127;
 inline constexpr size_t g_pgMaxNameLength = 63; // for names and descriptions
 inline constexpr size_t g_pgMaxVersionLength = 31;
 
-// Returns the table of a package file, which contains the description a_package.
+// Converts a_package to the binary table that describes the package in its package file.
 std::string PgFormatPackageTable(const PgPackage& a_package);
 // Returns the description of a package from the table of its file. a_table must have g_pgTableSize
 // bytes.
