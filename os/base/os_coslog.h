@@ -102,7 +102,8 @@ public:
     int GetDsState() const;
     // Sets the state of the TWAIN data source that the log lines contain.
     void SetDsState(int a_state);
-    // Returns true if a state of the TWAIN data source has been set.
+    // Returns true if the state of the TWAIN data source has been set, that is, if GetDsState
+    // doesn't return 9. The driver also sets this state for front ends that don't use TWAIN.
     bool GetIsTWAIN() const;
 
     int SetHopeless(int a_off); // 1 turns logging off, 0 on; returns the old value

@@ -12,7 +12,8 @@
 template <class T, class Delete>
 void OsLeakOnPurpose(std::unique_ptr<T, Delete> a_object)
 {
-    // Keep the objects in a list, so that leak checkers don't report them.
+    // The list of the objects that this function keeps. Leak checkers don't report these objects,
+    // because the list refers to them.
     struct Left {
         const void* object;
         const Left* before;

@@ -17,8 +17,8 @@ public:
     // data locks a file in the configured log folder.
     //
     // a_text may be null, or change one of these defaults:
-    // - <ip>..</ip><port>..</port> sets another address and port.
-    // - With the path of a log file, the locked file is in the folder of this log file.
+    // - If a_text is <ip>..</ip><port>..</port>, it sets another address and port.
+    // - If a_text is the path of a log file, the locked file is in the folder of this log file.
     explicit COsLogCollector(const char* a_text);
     ~COsLogCollector();
 

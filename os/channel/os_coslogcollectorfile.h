@@ -7,9 +7,9 @@
 
 #include "os/base/os_fd.h"
 
-// Returns the folders below which the log collector may write log files: the data folder of the
-// product, and a_logFolder. If the name of a_logFolder begins with "log.", returns the parent
-// folder of a_logFolder instead.
+// Returns the two folders below which the log collector may write log files: the data folder of the
+// product, and a_logFolder. If the name of a_logFolder begins with "log.", the second folder is the
+// parent folder of a_logFolder.
 std::vector<std::string> OsGetAllowedLogFolders(const std::string& a_logFolder);
 
 // Opens a log file for appending, and creates the file and its folders if they are missing. Refuses

@@ -23,7 +23,8 @@ struct OsRingHeader {
     // Otherwise the frequent changes of `position` would slow down the other side when it reads
     // `isWaiting`.
     struct Side {
-        // The number of bytes that this side has transferred so far. Wraps around.
+        // The number of bytes that the reader has read, or that the writer has written, so far.
+        // Wraps around.
         alignas(64) std::atomic<uint32_t> position;
         alignas(64) std::atomic<uint32_t> isWaiting; // 1 while this side may be waiting
     };
@@ -173,7 +174,7 @@ EOSSTS COsRingBuffer::Write(const void* a_buffer, size_t a_size, size_t* a_writt
     return Move(OS_RING_WRITER, a_size, a_written, copy);
 }
 
-// Sets isWaiting, then checks again whether a_side can transfer bytes.
+// Sets isWaiting, then returns true if a_side still can't transfer bytes and must wait.
 //
 // The other side changes its position first, then reads isWaiting. So at least one side notices the
 // other, and no wake-up is lost.

@@ -20,8 +20,8 @@ public:
     EOSSTS Write(const void* a_buffer, size_t a_size, unsigned a_timeoutMs, bool a_logError) final;
 
 protected:
-    // The minimum time limit for writing, because the peer may be busy. For message queues, also
-    // the minimum time limit for reading.
+    // Shorter time limits for writing are raised to this value, because the peer may be busy. For
+    // message queues, this also applies to reading.
     static constexpr unsigned ms_minTimeoutMs = 10'000;
 
     struct ConnectionType {
@@ -33,8 +33,9 @@ protected:
         int readOnly;
     };
 
-    // a_serverType says whether a server reads, writes, or does both. It has no effect for a
-    // client, which learns this from the port that is passed to Connect.
+    // a_serverType says whether a server reads, writes, or does both (see
+    // ConnectionType::readOnly). Clients ignore a_serverType, because the port that is passed to
+    // Connect contains this information.
     COsSocketChannel(const ConnectionType& a_connectionType, EOSSOCKETTYPE a_serverType)
         : m_connectionType(a_connectionType),
           m_isReader(a_serverType != a_connectionType.readOnly + 1),

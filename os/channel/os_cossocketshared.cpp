@@ -185,8 +185,8 @@ void COsSocketShared::CancelInputWaits()
     WakeWaitingThreads();
 }
 
-// Sets the events for which this endpoint waits. The threads that are woken detect that their wait
-// was cancelled.
+// Wakes the threads of this endpoint by setting the events for which they wait. The threads then
+// detect that their wait was cancelled.
 void COsSocketShared::WakeWaitingThreads()
 {
     if (m_isOpen) {

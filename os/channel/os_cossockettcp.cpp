@@ -339,8 +339,8 @@ EOSSTS COsSocketTcp::Write(const void* a_buffer, size_t a_size, unsigned a_timeo
     if (a_logError) {
         OS_LOG_ERROR("sock>>> write: send failed...");
     }
-    // The peer may have received only a part of the data, and can't interpret what follows. So the
-    // connection can't be used any more, not even after a timeout.
+    // The peer may have received only a part of the data. So the caller must close the connection,
+    // even if the status is OS_STS_TIMEOUT.
     return status == OS_STS_TIMEOUT ? status : OS_STS_DISCONNECTED;
 }
 

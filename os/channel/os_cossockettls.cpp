@@ -196,7 +196,9 @@ std::unique_ptr<OsTls> OsTls::Create(int a_socket, const std::string& a_host)
 
 OsTls::~OsTls() { s_ssl.SSL_free(CastToSsl(m_ssl)); }
 
-// Calls a_operation, which returns 1 for success like OpenSSL's functions.
+// Calls a_operation, which returns 1 for success like OpenSSL's functions. If the socket isn't
+// ready, returns OS_STS_NOTAVAILABLE, and *a_pollEvents receives the event to wait for: POLLIN or
+// POLLOUT. a_pollEvents may be null.
 template <class Operation>
 EOSSTS OsTls::Run(Operation a_operation, short* a_pollEvents)
 {

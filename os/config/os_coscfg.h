@@ -1,5 +1,5 @@
 // COsCfg, the configuration of the process: configuration values, environment variables, folders,
-// INI files, and data about the machine.
+// INI files, and data about the computer.
 
 #pragma once
 
@@ -25,7 +25,8 @@ enum EOSCFGENTITY : int {
     OS_CFGENTITY_DLL = 5,
 };
 
-// Data about the machine. Other programs use the numbers 4, 7 and 9, so don't change them.
+// Data about the computer, its operating system and this process (see COsCfg::InfoGetString). Other
+// programs use the numbers 4, 7 and 9, so don't change them.
 enum EOSCFGINFO : int {
     OS_CFGINFO_OS_NAME = 1,
     OS_CFGINFO_OS_KERNEL = 2, // release of the kernel, as text
@@ -135,7 +136,7 @@ public:
     // Returns a pointer that callers can pass to strtol if they don't need the end of the number.
     static char** GetThrowAwayPointer();
 
-    // Returns data about the machine as text, or "(nodata)" if the data is unknown. a_index is the
+    // Returns data about the computer as text, or "(nodata)" if the data is unknown. a_index is the
     // number of the processor for data about a single processor, and otherwise 0.
     const char* InfoGetString(EOSCFGINFO a_item, int a_index = 0, bool a_reserved = false) const;
     // Like InfoGetString, but returns the data as a number, or 0 if the data is unknown.
@@ -156,8 +157,9 @@ public:
     // Returns the list of functions that a plug-in provides, such as a function that decompresses
     // images. There is no plug-in, so the list is always empty.
     static const char* PramuxGetReportFunctions() { return "<task>\n</task>"; }
-    // Writes the configuration values to a text file in the folder that the environment variable
-    // TAV_OSCFGDIR specifies. Does nothing if this variable isn't set.
+    // Writes the configuration values to the text file tavoscfg_NAME.txt, where NAME is a_name. The
+    // environment variable TAV_OSCFGDIR specifies the folder. If this variable isn't set, does
+    // nothing.
     void Dump(const char* a_name);
 
     // Copies the value of an environment variable to a_value, or a_default if the variable is empty
@@ -188,11 +190,11 @@ public:
     // Reads the <arguments> text that another process or library has passed in environment
     // variables (see OsServicesSetArguments).
     //
-    // a_buffer receives the text. If a_buffer is null, this process passes the text on to the
-    // programs that it starts and the libraries that it loads.
+    // a_buffer receives the text. If a_buffer is null, this process stores the text instead, and
+    // passes it on to the programs that it starts and the libraries that it loads.
     //
-    // If a_any is true, the function first deletes the environment variables, so that the text is
-    // empty.
+    // To discard the text, pass a_any = true. The function then deletes the environment variables,
+    // and continues with an empty text.
     static void OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any);
     // Deletes the <arguments> text (see OsServicesSetArguments) from the memory of this process,
     // from environment variables, or from both. a_flags is a combination of OS_CFGCLEAR_... values.
@@ -242,8 +244,8 @@ public:
     EOSSTS ConstIniSet(const char* a_section, const char* a_key, const char* a_value);
     // Writes the changes that ConstIniSet has made in memory to const.ini.
     EOSSTS ConstIniFlush();
-    // Reads a value from the registry.ini of the model. a_kind is 1 for values of the machine and 2
-    // for values of the user.
+    // Reads a value from the registry.ini of the model. a_kind selects the section: 1 for
+    // [machine], 2 for [user].
     EOSSTS GetRegistry(int a_kind, const char* a_key, char* a_out, size_t a_size, int a_reserved);
 
     // ---- Properties of the process and of this library

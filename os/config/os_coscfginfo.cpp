@@ -1,4 +1,4 @@
-// Collects data about the machine from the system.
+// Collects data about the computer from the operating system.
 
 #include "os/config/os_coscfginfo.h"
 

@@ -1,4 +1,4 @@
-// COsCfgInfo, data about the machine and its operating system.
+// COsCfgInfo, data about the computer and its operating system.
 
 #pragma once
 
@@ -10,8 +10,8 @@
 
 #include "os/config/os_coscfg.h"
 
-// Data about the machine. Most data is read only once. Data about the memory is read again for each
-// call, and is available only as numbers.
+// Data about the computer. Most data is read only once. Data about the memory is read again for
+// each call of GetNumber, and GetString doesn't return it.
 //
 // For data about a single processor, a_index is its number. For all other data, a_index is 0.
 class COsCfgInfo {

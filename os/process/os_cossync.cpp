@@ -193,8 +193,9 @@ EOSSTS COsSyncImpl::CreateInSharedFile(bool a_deleteFirst)
     return status == OS_STS_SUCCESS && isInGroup ? m_file.CreateHardLink(path) : status;
 }
 
-// Returns true if a killed process has left the file name of this event or mutex behind. Such a
-// name is a hard link to the file of a group that no longer contains the event or mutex.
+// Returns true if the file name of this event or mutex is a link that a killed process has left
+// behind. Such a link leads to the common file of a group of events and mutexes, but this file no
+// longer contains the event or mutex.
 bool COsSyncImpl::IsNameStale() const
 {
     OsSyncGroup& group = *m_file.Group();

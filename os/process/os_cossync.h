@@ -96,8 +96,9 @@ public:
     // Use a separate COsSync object in each thread. If two threads use the same object, they don't
     // exclude each other, because an object can claim its own mutex again.
     //
-    // If this object has created the mutex in a group, and a_name isn't null, the function claims
-    // any free mutex of the group, and a_name receives its name.
+    // MutexCreate can add a mutex to a group of mutexes (a_group). If this object has created such
+    // a mutex, and a_name isn't null, the function claims any free mutex of the group. a_name
+    // receives the name of the claimed mutex.
     EOSSTS MutexClaim(unsigned a_milliseconds, char* a_name = nullptr, size_t a_nameSize = 0);
     // Releases the mutex a_name, which this object has claimed. a_name must not be null or empty.
     void MutexRelease(const char* a_name);

@@ -40,7 +40,8 @@ public:
     ~OsSyncFile() { Close(); }
 
     // Opens the file a_path if a running process uses it. Otherwise, or if a_replacesExisting is
-    // true, replaces the file with a new one. a_structure is the type of the group in a new file.
+    // true, replaces the file with a new one. a_structure says whether a new file is for a single
+    // event or mutex, or for several.
     EOSSTS Create(const std::string& a_path, EOSSYNCSTRUCT a_structure, bool a_replacesExisting);
     // Opens the file a_path. Returns OS_STS_FILENOTFOUND if the file doesn't exist, or if no
     // running process uses the file any more.

@@ -145,7 +145,7 @@ public:
     // SIGKILL.
     void SpawnStop(int a_milliseconds);
     bool SpawnIsRunning();
-    // Returns the process id of the child, or 0 if the child isn't running.
+    // Returns the id of the process that Spawn has started, or 0 if this process isn't running.
     uint64_t SpawnProcessId();
     bool SpawnHasEnded(); // false if no child was started
     int SpawnExitCode();  // 0 while the child is running
@@ -160,8 +160,8 @@ public:
     static bool IsProcessRunning(uint64_t a_pid, bool a_valueIfJustEnded);
     // Returns true if this process runs as root.
     static bool IsProcessElevated();
-    // Returns the level of this process's rights for the log: 6 ("system") if the process runs as
-    // root, otherwise 4 ("medium").
+    // Returns a number for the rights of this process: 6 if the process runs as root, otherwise 4.
+    // The log shows these numbers as "system" and "medium".
     static int GetProcessIntegrity();
     // Returns the start time of a process in seconds since 1970 (UTC), or 0 if the process isn't
     // running. If a_pid is 0, uses this process. If the system hides the start time, returns the

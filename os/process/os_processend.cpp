@@ -16,8 +16,9 @@ enum class Process { RUNS, EXITS, UNLOADS };
 std::atomic<Process> s_processPhase = Process::RUNS;
 
 std::atomic<void (*)()> s_exitFunction = nullptr;
-// How many more calls of OsRegisterExitHandler also call atexit(). The calls after that only store
-// s_exitFunction. OsMoveExitHandlerToFront sets the number to 5.
+// The number of further calls of OsRegisterExitHandler that also call atexit(). Later calls only
+// store s_exitFunction, so that the list of exit handlers doesn't grow with each task.
+// OsMoveExitHandlerToFront sets the number to 5.
 std::atomic<int> s_registrationsLeft = 1;
 
 // Removes the exit function in a forked child, which must not close what its parent process has

@@ -85,8 +85,9 @@ RootOverrides FindRootOverrides()
     return found;
 }
 
-// Returns the folder of the data. It is in the home folder a_home if a_useHome is true and
-// a_overrides contains no path.
+// Returns the folder in which the driver stores its data. With a root path in a_overrides, the
+// folder is below this path, in "var". Otherwise, it is in the home folder a_home if a_useHome is
+// true, and in /var if not. A dataRoot that doesn't exist is ignored.
 std::string GetDataFolder(const RootOverrides& a_overrides, const std::string& a_home,
                           bool a_useHome)
 {
@@ -135,8 +136,8 @@ UsersFolderOptions ReadUsersFolderOptions()
 
 } // namespace
 
-// Throws std::bad_alloc if there isn't enough memory. A value that couldn't be read must not be
-// replaced by its default, because the default folder contains the data of other users.
+// Throws std::bad_alloc if there isn't enough memory to determine the folders. The default data
+// folder can't be used instead, because it contains the data of other users.
 OsRootFolders OsFindInstallAndDataFolders()
 {
     const OsMemoryShortageDetector shortage;

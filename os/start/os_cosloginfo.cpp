@@ -1,5 +1,5 @@
 // Writes the first lines of a log file. They contain the time, the program, its versions, and data
-// about the machine.
+// about the computer.
 //
 // Code that logs may hold locks of other classes. To avoid deadlocks, the code in this file must
 // not acquire such locks.
@@ -82,8 +82,11 @@ std::string GetResourceVersion(const char* a_file, const char* a_resource)
     return status != OS_STS_SUCCESS || *text == '\0' ? "(none)" : text;
 }
 
-// Returns a line with the path of the program, or with the path and address of the library. The
-// line also contains the versions of the installation medium, the configuration and the resources.
+// Returns a line with the path of this library and the address at which it is loaded. If this code
+// is linked into a program, the line contains the path of the program instead.
+//
+// The line also contains the version of the installation medium, the version in the configuration,
+// and the versions in the resources.
 std::string FormatProgramOrLibraryLine()
 {
     const bool isLibrary = COsCfg::IsLibrary();

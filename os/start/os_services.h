@@ -42,8 +42,8 @@ OS_EXPORT void OsServicesStop();
 //
 // If a_logPath, a_logModel or a_rootPath is null, its current value is kept.
 //
-// The debug level of the log changes only if a_logLevel isn't null. The new level is the <loglevel>
-// in a_arguments or, if a_arguments is null, a_logLevel.
+// If a_logLevel is null, the debug level of the log doesn't change. Otherwise, it is set to the
+// <loglevel> in a_arguments, or to a_logLevel if a_arguments is null.
 //
 // The function does nothing if g_szOsXml contains <inherit>false</inherit>.
 OS_EXPORT void OsServicesSetArguments(const char* a_logPath, const char* a_logModel,

@@ -12,7 +12,7 @@ struct OsServicesState {
     std::string openingFrontEnd; // front end that opens the driver, for the next start
     std::string logFilter;       // from g_szOsXml; const.ini may contain another filter
     std::string inheritedRoot;   // RootPath of the parent process
-    // The environment variable that contained the <arguments> text of the parent process.
+    // The name of the environment variable from which this process has read an <arguments> text.
     std::string argumentsVariable = "TAV_OSSERVICESARGUMENTS";
     bool hasNoParentArguments = false; // no <arguments> text of a parent process is used
     bool isConstIniMissing = false;    // the front end has no const.ini yet

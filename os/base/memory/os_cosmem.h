@@ -107,7 +107,7 @@ public:
     // Frees a block of this manager.
     void Free(const void* a_block, const char* a_file, long a_line,
               unsigned a_flag = OS_LOGFLAG_MEMORY, bool a_lock = true);
-    // Frees a block of this manager or another heap block.
+    // Frees a block, whether this manager or malloc has allocated it.
     void FreeHeap(void* a_block, const char* a_file, int a_line);
 
     // Registers the memory functions of another module in the process. AllocNotOwner and
@@ -119,14 +119,15 @@ public:
     // OS_LOGFLAG_FOREIGN.
     void* AllocNotOwner(size_t a_size, const char* a_file, int a_line, unsigned a_flag, bool a_lock,
                         const char* a_name);
-    // Frees memory that another module has allocated.
+    // Like Free, but for memory that the host program or another library has allocated. a_lock has
+    // no effect.
     void FreeNotOwner(const void* a_block, const char* a_file, long a_line, unsigned a_flag,
                       bool a_lock);
     // Returns the address of a memory block that another module manages under the handle a_handle.
     // Returns a_handle itself if RegisterNotOwnerFunctions hasn't stored any functions of the
     // module.
     void* Lock(void* a_handle);
-    // Tells the other module that the address from Lock is no longer needed.
+    // Call this function when the address that Lock has returned for a_handle is no longer needed.
     void Unlock(void* a_handle);
 
     // Returns the calling thread's own block with the name a_name, or null on failure. a_name must
@@ -150,7 +151,8 @@ public:
     bool GlobalSet(const char* a_name, void* a_value, void (*a_release)(void*));
     // Returns the pointer that GlobalSet has stored under the name a_name, or null.
     void* GlobalGet(const char* a_name);
-    // Removes all pointers that GlobalSet has stored, and calls the a_release of each.
+    // Removes all pointers that GlobalSet has stored. For each pointer, calls the function
+    // a_release that was passed to GlobalSet.
     void GlobalStop();
 
     // ---- Shared blocks: memory that several processes share by mapping the same file
@@ -185,10 +187,12 @@ public:
     // Releases the lock on the block's file. Returns OS_STS_UNLOCKED if this block no longer has
     // the lock.
     EOSSTS SharedUnlock(const void* a_address, const char* a_file, int a_line);
-    // Writes the mapped part of a shared block to the disk, and waits until that is done. Also asks
-    // the system to update other mappings of the file.
+    // Writes a shared block to its file, and waits until the data is on the disk. Writes only the
+    // part that is mapped into memory (see SharedAlloc). Also asks the system to update other
+    // mappings of the file.
     EOSSTS SharedSync(const void* a_address);
-    // Writes the mapped part of a shared block to the disk, and waits until that is done.
+    // Writes a shared block to its file, and waits until the data is on the disk. Writes only the
+    // part that is mapped into memory (see SharedAlloc).
     EOSSTS SharedFlush(const void* a_address);
     // Stores and logs the mode in which SharedAlloc should map files, and returns the old mode. On
     // this platform, the mode has no effect.
@@ -198,8 +202,9 @@ public:
     // Copies the properties of the shared block with the path a_path to *a_settings. If a_quiet
     // isn't 0, an unknown block isn't logged as an error.
     EOSSTS GetSettings(const char* a_path, OsMemSettings* a_settings, int a_quiet);
-    // Copies the properties of the block with the address a_address to *a_settings. Cast an address
-    // of type char* to const void*, because a char pointer is treated as a path.
+    // Copies the properties of the block with the address a_address to *a_settings. If the address
+    // is a char*, cast it to const void*. Otherwise, the other GetSettings is called, which expects
+    // a path.
     EOSSTS GetSettings(const void* a_address, OsMemSettings* a_settings, int a_quiet);
     // Makes a block read-only or writable again. Works only for shared blocks and for blocks that
     // were allocated with OS_LOGFLAG_PAGES.

@@ -147,9 +147,9 @@ private:
     // Moves a block from the table to *a_block. Returns false if the block isn't in the table.
     // *a_counters receives the new statistics; a_counters may be null.
     bool RemoveFromTable(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters);
-    // Moves a block that ThreadSafeAlloc has created from the table to *a_removedBlock. Selects a
-    // block whose thread has ended, or whose OsMemExtraData::name starts with a_keyPrefix. Returns
-    // false if there is no such block.
+    // Removes a block of ThreadSafeAlloc from the table. *a_removedBlock receives the block.
+    // Selects a block whose thread has ended, or whose OsMemExtraData::name starts with
+    // a_keyPrefix. Returns false if there is no such block.
     //
     // An empty a_keyPrefix selects only blocks of ended threads. *a_counters receives the new
     // statistics.

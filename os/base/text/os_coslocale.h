@@ -155,8 +155,8 @@ enum EOSLANGREGISTER : int {
     OS_LANGREGISTER_DOCUMENTATION = 4, // only languages with documentation
 };
 
-// The languages in which to search for a text if the language of the user interface and its neutral
-// language (see COsLocale) don't contain the text.
+// In which other languages to search for a text that is missing both in the language of the user
+// interface and in its neutral language (see COsLocale).
 enum EOSLANGFIND : int {
     OS_LANGFIND_NEUTRAL = 0, // no others
     OS_LANGFIND_FAMILY = 1,  // the other variants of the neutral language
@@ -179,8 +179,8 @@ public:
     // English if the language of the system is unknown.
     EOSLANGUAGE GetCurrentLanguage();
     // Sets the language of the user interface. OS_LANGUAGE_NONE and OS_LANGUAGE_AUTO stand for the
-    // language of the system. If a_language isn't supported, uses its neutral language, or else
-    // English.
+    // language of the system. If a_language isn't supported, uses its neutral language, such as
+    // French for Swiss French, or else English.
     EOSSTS SetLanguage(EOSLANGUAGE a_language);
     // Sets the language of the user interface to the language with the TWAIN code a_twainCode.
     EOSSTS SetLanguage(uint16_t a_twainCode);
@@ -197,7 +197,7 @@ public:
     // the variants that OS_LANGREGISTER_SUBLANGUAGES has included.
     //
     // If a_lexicon isn't null, *a_lexicon receives the keyword of the returned language, such as
-    // "en_usa". Set *a_lexicon to "" before the call: the function fails if it is null.
+    // "en_usa". Set *a_lexicon to "" before the call: the function fails if *a_lexicon is null.
     EOSLANGUAGE CheckLanguageAndNeutral(EOSLANGUAGE a_language, bool a_tryNeutral,
                                         const char** a_lexicon) const;
     EOSLANGUAGE CheckLanguageAndNeutral(const char* a_name, bool a_tryNeutral,
@@ -224,8 +224,9 @@ public:
     // "English", and null after the last language.
     const char* FindLanguageDocumentation(int a_index, EOSLANGFIND a_mode) const;
 
-    // Returns the keyword of a_language, or of its neutral language if a_language has no texts of
-    // its own. OS_LANGUAGE_NONE stands for the current language.
+    // Returns the keyword of a_language. If a_language has no texts of its own, returns the keyword
+    // of its neutral language, such as "en_usa" for British English. OS_LANGUAGE_NONE stands for
+    // the current language.
     const char* GetLanguageLexicon(EOSLANGUAGE a_language) const;
     // Returns the language with the keyword a_lexicon, such as "en_usa". If a_lexicon is null,
     // returns the current language.
@@ -283,11 +284,12 @@ public:
     // Returns the number of bytes written, including the NUL. If the text is empty or doesn't fit,
     // a_dst becomes empty and the function returns 0.
     static int CopyStringFromUtf8(char* a_dst, int a_size, const char* a_src);
-    // Does the same as CopyStringFromUtf8.
+    // Does the same as CopyStringFromUtf8, because both texts are expected to be UTF-8.
     static int CopyUtf8FromString(char* a_dst, int a_size, const char* a_src);
-    // Like CopyStringFromUtf8, but returns 1 if the text is empty or doesn't fit.
+    // Copies the text unchanged, like CopyStringFromUtf8, but returns 1 instead of 0 if the text is
+    // empty or doesn't fit.
     static int CopyStringFromMultibyte(char* a_dst, int a_size, const char* a_src);
-    // Does the same as CopyStringFromMultibyte.
+    // Does the same as CopyStringFromMultibyte, because both texts are expected to be UTF-8.
     static int CopyMultibyteFromString(char* a_dst, int a_size, const char* a_src);
 
 private:
