@@ -285,8 +285,7 @@ static std::vector<CDbDatum*> CopyAndGetChangedSettings(std::initializer_list<Ca
             for (int window = 0; window < windows; ++window) {
                 CDbDatum& source = *g_dbSettingTable.Get(window, id, from);
                 CDbDatum& target = *g_dbSettingTable.Get(window, id, to);
-                // In windows 1 to 10, the settings of a camera that is off are only copied to a
-                // camera that is off, too.
+                // In windows 1 to 10, don't copy from a camera that is off to a camera that is on.
                 const bool isItsAlone =
                     window != 0 && DbIsCameraOn(window, to) && !DbIsCameraOn(window, from);
                 if (!isItsAlone && source.IsSupported() && CopyValueIfDifferent(target, source)) {

@@ -25,8 +25,8 @@ EDBSTS CDatabase::SetWindow(int a_window)
     return status == DB_STS_SUCCESS ? DbSetting(&window).Set(a_window) : status;
 }
 
-// Selects a camera that is on, if possible in the current window, and there on the front. If both
-// front cameras are on, selects the one with the image type of the first value in the list of the
+// Selects the first camera that is on. Searches the current window first, and in each window the
+// front first. On each side, begins with the image type of the first value in the list of the
 // setting WINDOWBIN.
 EDBSTS CDatabase::SetCurrentWindowBin()
 {

@@ -114,7 +114,7 @@ DB_RULES(BLANKPAGESIZE,
          {.accessRules = {Unless(Is(DB_ID_BLANKPAGEMODE_ENUM_SIZE), DB_ACCESS_READWRITEDISABLED)}})
 
 // This setting can be changed while BLANKPAGEMODE is CONTENT. A change of BLANKPAGESIZE disables it
-// in any case.
+// even then, until its access is determined again.
 class CBLANKPAGECONTENT final : public CDbRuleBased<CDbRange> {
 public:
     using CDbRuleBased::CDbRuleBased;

@@ -45,8 +45,8 @@ DB_CLASS(FIRMWARE)
 class CPOWEROFFTIMEOUT final : public CDbRuleBased<CDbRange> {
 public:
     using CDbRuleBased::CDbRuleBased;
-    // If the model doesn't support ENERGYSTAR, a flatbed uses this timeout for its low-power mode,
-    // and doesn't turn itself off.
+    // For a flatbed of a model without ENERGYSTAR, sends this value as the timeout of the low-power
+    // mode. The timeout for turning the flatbed off is then sent as 0, so the flatbed stays on.
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         if (DbGetDatabase().NeedScanFromFlatbed(false) &&

@@ -19,7 +19,8 @@ static constexpr DbAccessRule s_given = {
     }),
     DB_ACCESS_READWRITEDISABLED};
 
-// Returns the paper size of a camera's frame in a window, or "none".
+// Returns the paper size of a camera's frame in a window, or "none" if the frame is rotated or
+// matches no paper size.
 static int GetPaperSizeOfFrame(int a_window, int a_bin)
 {
     const auto read = [&](EDBID a_id) { return DbGetSetting(a_id, a_bin, a_window).GetNumber(); };
@@ -86,7 +87,8 @@ public:
         return isOnSheet ? CDbRuleBased::Validate(a_window, a_value) : DB_STS_BADVALUE;
     }
 
-    // Some previews show the whole sheet instead of the frame.
+    // Writes the width, the height or an offset of the frame to the scan setup. If a preview shows
+    // the whole sheet, writes the value for the whole sheet instead.
     void MakeXml(int, EDBDEVICEDATA a_devices) override
     {
         CDbRuleBased::MakeXml(DbDoesPreviewShowWholeSheet(GetBin())
@@ -157,7 +159,8 @@ private:
         if (!CDatabase::IsCroppingBoxAllow(GetCroppingMode())) {
             return;
         }
-        // WINDOWSIZE may contain the paper size of another window, so calculate it from the frame.
+        // WINDOWSIZE may contain the paper size of another window, so calculate the paper size of
+        // the base window from its frame.
         const int own = GetPaperSizeOfFrame(0, a_changed.GetBin());
         const int all = DbGetSetting(DB_ID_SUPPORTEDSIZES).GetNumber();
         if (own > DB_ID_WINDOWSIZE_ENUM_NONE) {

@@ -95,9 +95,8 @@ static void TurnOnFoldedSheetCameras()
 // pages is on: the scanner then delivers a bitonal image instead of a color image if a page has no
 // color.
 //
-// Exception: if the color camera is off in the base window, the bitonal camera stays on in all
-// windows in which the color camera is off. Otherwise, there might be no image that shows the whole
-// page.
+// Exception: if the color camera is off in the base window, the bitonal camera may be needed for an
+// image of the whole page. It is then only turned off in windows in which the color camera is on.
 static void TurnOffBitonalCamera(EDBBIN a_bin)
 {
     const EDBBIN color = DbIsColorBin(a_bin) ? a_bin : DbGetCameraForOtherImageType(a_bin);
@@ -217,7 +216,8 @@ public:
                                                                                : DB_STS_BADARGUMENT;
     }
 
-    // One camera may be on while another one is off, so this never counts as a difference.
+    // Called when the settings of two cameras are compared. Whether a camera is on never counts as
+    // a difference.
     bool Compare(int, int) const override { return false; }
 
 private:

@@ -96,8 +96,8 @@ private:
             a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED) {
             SelectCameraOnSide(false);
         } else if (a_sleeve != DB_ID_SLEEVEDOCUMENT_ENUM_NONE && isOneSided) {
-            // The setting INPUTDOCUMENT contains the scanned side. This setting has already been
-            // adapted to the new value of SLEEVEDOCUMENT.
+            // INPUTDOCUMENT contains the scanned side, and has already been adapted to the new
+            // value of SLEEVEDOCUMENT.
             SelectCameraOnSide(Is(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR).IsTrueFor(*this));
         }
     }

@@ -245,8 +245,8 @@ public:
 };
 DB_CLASS(PRINTERWRITESEQUENCE, s_part)
 
-// The string of codes that describes the text. On some models with image addresses, it contains
-// four texts of the same length.
+// The printed text as a string of codes. On some models with image addresses, the value consists of
+// four such strings with the same length.
 class CPRINTERWRITESEQUENCESTRING final : public CDbPrintedTextSetting<CDbString> {
 public:
     using CDbPrintedTextSetting::CDbPrintedTextSetting;

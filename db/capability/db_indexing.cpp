@@ -7,8 +7,8 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 
-// Bits for the functions of a setting that CDbIa implements instead of the setting's own class:
-// FixDefault, FixAccess, Validate and MakeXml.
+// Each bit stands for a function of a setting: FixDefault, FixAccess, Validate or MakeXml. If the
+// bit is set, this function calls the function with the same name in CDbIa.
 enum : unsigned {
     DEFAULT = 1,
     ACCESS = 2,

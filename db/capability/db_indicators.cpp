@@ -85,7 +85,8 @@ public:
 };
 DB_CLASS(INDICATORSWARMUP, {.triggers = {DB_ID_INDICATORS, DB_ID_INDICATORSMODE}})
 
-// The current list of this setting contains the kinds of messages that are shown.
+// The kinds of messages that are shown. This setting can have several values at once: those in its
+// current list (see CDbEnum).
 class CINDICATORSMODE final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;

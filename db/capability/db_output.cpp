@@ -26,9 +26,9 @@ class CIMAGEFORMAT final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;
 
-    // When the image format of another camera changes, copies the new format to windows 1 to 10 of
-    // this camera, if this camera supports it. A change in one of these windows is also copied to
-    // the others.
+    // When the image format of any camera changes, copies the new format to windows 1 to 10 of this
+    // camera, if this camera supports it. Exception: a change for this camera in the base window
+    // isn't copied.
     void ReactToChange(const CDbDatum& a_changed) override
     {
         const int value = a_changed.GetCurrentLongNoCallback();
@@ -37,7 +37,8 @@ public:
         }
     }
 
-    // The first sheet from which the scanner learns a dropout color is always scanned in color.
+    // Writes the image format to the scan setup. For the first sheet from which the scanner learns
+    // a dropout color, writes the color format instead.
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         const bool isLearning = TestDbState(DB_STATE_ECDOLEARNING) &&

@@ -156,8 +156,8 @@ bool DbAdaptLimitsAndCheckSupport(CDbRange& a_range, const DbRules& a_rules)
 
 // ---- Reactions to other settings
 
-// Stores a_value if the setting allows it. Otherwise, stores the nearest limit of a number, or
-// selects a value from the list with GetValueOrFallback.
+// Stores a_value if the setting allows it. Otherwise, stores the nearest limit if the setting is a
+// number, or the result of GetValueOrFallback if it has a list of values.
 static void StoreNearestAllowedValue(CDbDatum& a_setting, int a_value)
 {
     if (a_value == g_dbDefaultValue) {

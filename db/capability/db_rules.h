@@ -84,8 +84,8 @@ constexpr DbCondition Not(auto... a_values)
     when.isNegated = true;
     return when;
 }
-// Creates a condition: the model supports the setting a_id. If DbValueRule::change contains this
-// condition, the rule applies to every change of the setting.
+// Creates a condition that is true if the model supports the setting a_id, whatever its value is.
+// In DbValueRule::change, this condition is true for every change of the setting a_id.
 constexpr DbCondition HasAnyValue(EDBID a_id) { return {a_id}; }
 // Creates a condition that the function a_check checks. a_ruleOwner is the setting whose rule
 // contains the condition.
@@ -201,9 +201,9 @@ struct DbRules {
     // Either these rules or the function `access` determine the access of the setting.
     std::initializer_list<DbAccessRule> accessRules = {};
     void (*access)(CDbDatum& a_datum) = nullptr;
-    // Further settings to whose changes this setting reacts, for any camera. List the settings that
-    // `access` and other functions of this row read. The settings in `accessRules` and
-    // DbValueRule::change are added automatically.
+    // Additional settings to whose changes this setting reacts, no matter for which camera they
+    // change. List the settings that `access` and other functions of this row read. The settings in
+    // `accessRules` and DbValueRule::change are added automatically.
     std::initializer_list<EDBID> triggers = {};
 
     // Values that this setting gets when certain settings change.
@@ -211,7 +211,8 @@ struct DbRules {
     // For numeric settings: when the value of `upperBoundSetting` falls below the value of this
     // setting, this setting gets the same value, if that is within its own limits.
     EDBID upperBoundSetting = DB_ID_UNDEFINED;
-    // Like `upperBoundSetting`, but when the value of `lowerBoundSetting` rises above this one.
+    // The same in the other direction: when the value of `lowerBoundSetting` rises above the value
+    // of this setting, this setting gets the same value.
     EDBID lowerBoundSetting = DB_ID_UNDEFINED;
     bool isInactiveInProfiles = false; // doesn't react while a profile is being loaded
 
@@ -224,8 +225,9 @@ struct DbRules {
 
 // ---- Functions that apply a row
 
-// Returns true if the model has the keys that the row a_rules requires. Otherwise, sets the access
-// of a_setting to DB_ACCESS_UNDEFINED.
+// Returns true if the model's configuration (Config()) contains the keys that the row a_rules
+// requires. Otherwise, the model doesn't support the setting: sets its access to
+// DB_ACCESS_UNDEFINED and returns false.
 bool DbAdaptAccessAndCheckSupport(CDbDatum& a_setting, const DbRules& a_rules);
 // Adapts the list of values of a_enum to the model, as the row a_rules specifies. Returns false if
 // the model doesn't support the setting.
@@ -233,15 +235,18 @@ bool DbAdaptListAndCheckSupport(CDbEnum& a_enum, const DbRules& a_rules);
 // Adapts the limits of a_range to the model, as the row a_rules specifies. Returns false if the
 // model doesn't support the setting.
 bool DbAdaptLimitsAndCheckSupport(CDbRange& a_range, const DbRules& a_rules);
-// Does the work of CDbDatum::FixAccess for a setting with the row a_rules.
+// Determines the access of a_setting from its row a_rules. Called by FixAccess.
 void DbApplyAccessRules(CDbDatum& a_setting, const DbRules& a_rules);
-// Does the work of CDbDatum::ReactToChange for a setting with the row a_rules.
+// Lets a_setting react to a change of a_changed, as its row a_rules specifies. Called by
+// ReactToChange.
 void DbReactToChange(CDbDatum& a_setting, const DbRules& a_rules, const CDbDatum& a_changed);
-// Does the work of CDbDatum::GetTriggerSettings for a setting with the row a_rules.
+// Returns the settings to whose changes the setting a_ownId reacts, according to its row a_rules.
 std::vector<EDBID> DbGetTriggerSettings(EDBID a_ownId, const DbRules& a_rules);
-// Does the work of CDbDatum::ReactsToAccessOfOtherSettings for a setting with the row a_rules.
+// Returns true if the access of a setting with the row a_rules can depend on the access of other
+// settings, and not only on their values.
 bool DbReactsToAccessChanges(const DbRules& a_rules);
-// Does the work of CDbDatum::ReactsToSettingOfCamera for a setting with the row a_rules.
+// Returns true if a setting of the camera a_ownBin with the row a_rules reacts when the setting
+// a_changedId changes for the camera a_changedBin.
 bool DbReactsToSettingOfCamera(EDBBIN a_ownBin, const DbRules& a_rules, EDBID a_changedId,
                                EDBBIN a_changedBin);
 
@@ -307,8 +312,8 @@ private:
 // For DbHasTriggers: returns the class that defines a member function.
 template <class Function, class Class>
 Class* DbDeduceClassOfMember(Function Class::*);
-// Returns false if the class T overrides ReactToChange, but names no settings to which it reacts.
-// It can name them in GetTriggerSettings or in its row.
+// Returns false if the class T overrides ReactToChange, but neither GetTriggerSettings nor the row
+// a_rules names the settings to which it reacts.
 template <class T, class Base>
 constexpr bool DbHasTriggers(const DbRules& a_rules = {})
 {

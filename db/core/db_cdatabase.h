@@ -30,8 +30,8 @@ class COsXmlTask;
 // To find, read or change a single setting, use DbGetSetting (db_setting.h). This class contains
 // the functions that concern many settings.
 //
-// The task lock, and not the database lock, protects the records that this class returns
-// (db_records.h).
+// The records that this class returns (db_records.h) are protected by the task lock, not by the
+// database lock.
 class CDatabase {
 public:
     // ---- Defined in load/db_cdatabase.cpp
@@ -96,7 +96,8 @@ public:
     DbDebugSettings* GetDebugSettings() { return &m_debugSettings; }
     // Returns the options of the simulator that users have selected.
     DbSimulatorOptions* GetSimulatorOptions() { return &m_simulatorOptions; }
-    // Returns the options of the simulator that the device library offers.
+    // Returns the options of the simulator from which users can select. The device library has
+    // reported them.
     DbSimulatorOptions* GetSupportedSimulatorOptions() { return &m_supportedSimulatorOptions; }
 
     // ---- Defined in db_cdatabasefind.cpp
@@ -180,8 +181,8 @@ public:
 
     // ---- Defined in db_cdatabasedump.cpp
 
-    // Writes all settings of the base window to a file in the log folder. The time is added to
-    // a_fileName, which is TavDbFixed.txt by default.
+    // Writes all settings of the base window to a file in the log folder. a_fileName is the name of
+    // the file, or null for TavDbFixed.txt. The time is added to the name.
     void Dump(const char* a_fileName);
 
     // ---- Defined in db_cdatabasedefault.cpp
@@ -192,8 +193,9 @@ public:
     //
     // The access becomes DB_ACCESS_READWRITE, or DB_ACCESS_UNDEFINED if the new list is empty.
     void BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_prefix, bool a_isNoneSkipped);
-    // Removes the values that the model doesn't support from the default list of a_enum (see
-    // CDbEnum).
+    // Removes the values that the model doesn't list for this setting from the default list of
+    // a_enum (see CDbEnum). a_device selects the list of the feeder or the flatbed, or the common
+    // list. a_prefix selects the list of another component, such as "mirel".
     void FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_device,
                                     const char* a_prefix = nullptr);
     // Replaces the default list of a_enum with those values from a_first to a_last that the model
@@ -249,19 +251,18 @@ public:
     std::vector<DbEcdo>& DeviceGetEcdoHeader() { return m_ecdo; }
     // Returns the custom dropout colors, which the scanner has learned.
     std::vector<DbEcdo>& DeviceGetEcdoCustomHeader() { return m_ecdoCustom; }
-    // Shows a_setting if the current device (GetFirmware) has the meter or calibration a_keyword.
-    // Otherwise, hides a_setting.
+    // Sets the access of a_setting to DB_ACCESS_READWRITE if the selected device (GetFirmware) has
+    // the meter or calibration a_keyword, otherwise to DB_ACCESS_HIDDEN.
     //
-    // a_listName is the list in Config() that contains what the device has. If Config() lacks the
-    // key a_key, the device hasn't reported this list. The device is then assumed to have
-    // a_keyword, unless it is a flatbed and a_isFeederOnly is true.
+    // a_listName is the list in Config() that contains the meters or calibrations of the device.
+    // This list is only used if Config() also contains the key a_key. Otherwise, the device is
+    // assumed to have a_keyword, unless it is a flatbed and a_isFeederOnly is true.
     void SetAccessMetersAndCals(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly,
                                 const char* a_key, const char* a_listName);
-    // Shows a_setting if the current device has the meter a_keyword, and hides it otherwise. See
-    // SetAccessMetersAndCals.
+    // Calls SetAccessMetersAndCals for the meter a_keyword, with the key and the list for meters.
     void SetAccessMeters(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly);
-    // Shows a_setting if the current device supports the diagnostic test a_keyword, and hides it
-    // otherwise.
+    // Sets the access of a_setting to DB_ACCESS_READWRITE if the selected device (GetFirmware)
+    // supports the diagnostic test a_keyword, otherwise to DB_ACCESS_HIDDEN.
     void SetAccessDiag(CDbDatum& a_setting, const char* a_keyword);
 
     // ---- Defined in setup/db_cdatabasexml.cpp
@@ -326,7 +327,8 @@ public:
     void SetLastPrinterError(const char* a_label);
     // Returns the message that SetLastPrinterError has stored, in the user's language.
     std::string GetLastPrinterError() const;
-    // Like SetLastPrinterError, but for values of the image address.
+    // Stores why a value for the image address was refused. a_label is the name of a message for
+    // users, as in SetLastPrinterError.
     void SetLastImageAddressError(const char* a_label);
     // Returns the message that SetLastImageAddressError has stored, in the user's language.
     std::string GetLastImageAddressError() const;
@@ -374,7 +376,7 @@ public:
     void SetFrameAngle(int a_window, int a_bin, int a_x, int a_y, int a_width, int a_height,
                        int a_angle);
     // Sets the region of the sheet in which a camera searches for barcodes, in 1/1200 inch. The
-    // region is the same in all windows.
+    // region applies to all windows, so a_window is ignored.
     void SetBarcodeSearchRegion(int a_window, int a_bin, int a_x, int a_y, int a_width,
                                 int a_height);
 
@@ -410,7 +412,8 @@ public:
     // Copies the settings of the camera a_source to the camera a_target, as far as a_target
     // supports the values.
     void CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target);
-    // Copies the settings of the scanned side to the other side, unless the sides may differ.
+    // If the setting SIDESDIFFERENT is false, copies the settings of the front to the rear. If only
+    // the rear is scanned, copies them from the rear to the front instead.
     void CopySidesDifferent();
     // Copies the settings of the scanned image type to the other image type. If a_isForced is
     // false, only copies them if FixImagesDifferent has found that this is necessary.
@@ -444,8 +447,8 @@ public:
     // Returns the value that is sent to the device for a_frame, a setting for the scanned area such
     // as FRAMEWIDTH. If the area extends beyond the largest sheet, the area is reduced.
     int GetAdjustedFrame(CDbDatum* a_frame);
-    // Returns the largest distance from the top of the sheet to the bottom of an area that a camera
-    // scans. a_setting is the setting that needs this distance, such as PAGESIZELIMIT.
+    // Returns how far down the sheet the cameras scan: the largest sum of FRAMEYOFFSET and
+    // FRAMEHEIGHT. a_setting is the setting whose value is being calculated, such as PAGESIZELIMIT.
     //
     // For SUPPORTEDSIZES and WINDOWSIZE, returns the height of the largest selected paper size
     // instead.
@@ -504,7 +507,7 @@ private:
     EDBID_FIRMWARE m_setupDevice OS_GUARDED_BY(g_dbLock) = {};
     std::string m_encryptionProfile OS_GUARDED_BY(g_dbLock);
 
-    // The task lock protects these members, and not the database lock.
+    // These members are protected by the task lock, not by the database lock.
     std::vector<DbColorTable> m_colorTables;
     std::vector<DbEcdo> m_ecdo;
     std::vector<DbEcdo> m_ecdoCustom;

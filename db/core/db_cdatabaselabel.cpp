@@ -4,8 +4,8 @@
 #include "db/model/db_cdblabel.h"
 #include "os/base/text/os_strgive.h"
 
-// Sets the labels of values that the device has reported. The values below firstOfDevice are the
-// same on all devices and keep their built-in labels.
+// Sets the labels of the values in a_records, which the device has reported. The values below the
+// constant firstOfDevice are the same on all devices, and keep their built-in labels.
 template <class Record>
 static void SetDeviceLabels(CDbLookup& a_lookup, EDBID a_id, const std::vector<Record>& a_records)
 {

@@ -67,8 +67,9 @@ static EDBACCESS GetDocumentIndexAccess(const CDbDatum&)
 }
 static EDBACCESS GetSheetIndexAccess(const CDbDatum&) { return GetIndexAccess(AreSheetsCounted()); }
 
-// Batches aren't counted if PAGECOUNT or XFERCOUNT limits the length of the scan. While users turn
-// on BATCHCOUNTENABLED, these two settings are ignored, because they are about to be set to 0.
+// Returns the access of BATCHCOUNT. Batches aren't counted if PAGECOUNT or XFERCOUNT limits the
+// length of the scan. While settings react to BATCHCOUNTENABLED, these limits are ignored, because
+// turning it on sets both to 0.
 static EDBACCESS GetBatchCountAccess(const CDbDatum& a_setting)
 {
     const CDbDatum* const changed = CDbDatum::GetModified();
@@ -241,8 +242,8 @@ static bool CanCountSheets()
                                  format->HasCurrentItem(DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP));
 }
 
-// Also calls the FixDefault of the setting's base class (CDbEnum, CDbRange or CDbString), because
-// the setting's own class only calls this function.
+// The setting's own FixDefault only calls this function. So this function must also call the
+// FixDefault of the setting's base class (CDbEnum, CDbRange or CDbString).
 void CDbIa::FixDefault(CDbDatum& a_setting)
 {
     switch (a_setting.GetContainerType()) {
@@ -284,7 +285,8 @@ bool CDbIa::AcceptsScannerAddress(const char* a_scannerAddress)
 {
     const std::string known =
         DbTrimImageAddressFromScanner(std::exchange(m_lastScannerAddress, a_scannerAddress));
-    // Accept a new address if the database still contains the last known address of the scanner.
+    // Accept the new address if it differs from the scanner's previous address (`known`), and if
+    // the database still contains the previous address.
     return known == DbTrimImageAddressFromScanner(DbGetMachineText(DB_ID_IMAGEADDRESS)) &&
            known != DbTrimImageAddressFromScanner(m_lastScannerAddress);
 }

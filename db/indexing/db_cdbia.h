@@ -23,12 +23,12 @@ public:
     // Does the work of CDbDatum::MakeXml for a_setting.
     void MakeXml(CDbDatum& a_setting, int a_value, EDBDEVICEDATA a_devices);
 
-    // Stores the image address in the database as the scanner's last known address. Call this after
-    // a scan, before the new address is read from the scanner.
+    // Remembers the current value of the setting IMAGEADDRESS as the scanner's last known address.
+    // Call this after a scan, before the new address is read from the scanner.
     void RecordCurrentAddress();
     // Returns true if a_scannerAddress, which the scanner has reported, should replace the image
-    // address in the database. Returns false if the scanner doesn't have the address yet that users
-    // have set.
+    // address in the database. Returns false if a user has set an address that the scanner hasn't
+    // adopted yet.
     bool AcceptsScannerAddress(const char* a_scannerAddress);
 
     // ---- Defined in db_cdbiavalidate.cpp

@@ -32,11 +32,12 @@ using DbInquiryReceiver = std::function<bool(const char* a_report)>;
 // member.
 //
 // Any thread may use this class. The strings that GetString returns are valid as long as this
-// object exists. The strings that EnumGetFirst and EnumGetNext return are valid until EnumDelete
-// removes them from their list.
+// object exists. A string that EnumGetFirst or EnumGetNext returns is valid until EnumDelete
+// removes this member from the list.
 class CDbConfig {
 public:
-    // Loads the keys that all models have in common.
+    // Creates a list with the keys that all models have in common, which are read from the
+    // library's resource.
     CDbConfig();
     // Selects the constructor that creates a list without keys.
     struct Empty {};
@@ -109,9 +110,9 @@ public:
                             EDBID_FIRMWARE a_device) const;
     void Dump() const; // writes all keys and their values to the log
 
-    // Stores the inquiry of a device. ProcessReportInquiry later merges it into this list of keys.
+    // Stores the inquiry of a device until ProcessReportInquiry adds its content to this object.
     // a_inquiryXml is a <reportinquiry> element, or its content. Returns false if an inquiry with
-    // the same origin is already stored.
+    // the same a_isFromOpening, a_isFromImaging and a_device is already stored.
     //
     // a_isFromOpening is true if the inquiry was in the reply to <interfaceopen>. Only then,
     // a_isFromImaging matters: it is true if the imaging component has sent the reply.

@@ -29,9 +29,11 @@ static unsigned ParseColumn(std::string_view a_languageInfo)
 }
 
 // Each text in the resource has one element for each language, always in the same order. Returns
-// the position of the user's language or a similar one in this order, or 0 if there is none.
+// the position of the user's language in this order. If the resource lacks this language, returns
+// the position of a similar language or of English, or 0 if it lacks these, too.
 //
-// The resource begins with these positions (COLUMN): <en_usa>bytes=SIZE,COLUMN</en_usa>.
+// The resource begins with a list of the languages and their positions (COLUMN):
+// <en_usa>bytes=SIZE,COLUMN</en_usa>. SIZE isn't used.
 static unsigned FindLanguageColumn(DbXmlElementReader& a_reader)
 {
     std::map<std::string_view, std::string_view> places;

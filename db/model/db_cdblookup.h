@@ -61,8 +61,8 @@ public:
     }
     std::span<DbLookup2> GetRecords() { return m_records; }
 
-    // Writes all records to a file in the log folder. a_fileName is the name of the file, by
-    // default TavDbLookup.txt. The time is added to the name.
+    // Writes all records to a file in the log folder. a_fileName is the name of the file, or null
+    // for TavDbLookup.txt. The time is added to the name.
     void Dump(const char* a_fileName);
 
 private:

@@ -57,7 +57,7 @@ enum EDBCALLBACK : int {
     DB_CALLBACK_LAST = 6,
 };
 
-// The device that takes the sheets of a scan.
+// The device from which a scan gets its sheets.
 enum EDBSCANSOURCE : int {
     DB_SCANSOURCE_NONE = 1,
     DB_SCANSOURCE_ADF = 3,

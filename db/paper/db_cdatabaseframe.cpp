@@ -67,8 +67,8 @@ static CDbEnum* CastToEnum(CDbDatum* a_setting)
     return static_cast<CDbEnum*>(&a_setting->GetBaseWindowObject());
 }
 
-// Removes the paper sizes that are larger than the scanner's sheets. Also removes the sizes that
-// users can define, but haven't defined yet. They have no width.
+// Removes the paper sizes that are too large for the scanner. Also removes the sizes that users can
+// define, but haven't defined yet: their width is 0.
 void CDatabase::EnumSizeConstrainDefaultList(CDbDatum* a_sizes)
 {
     const OsGuard guard(g_dbLock);
@@ -156,9 +156,9 @@ void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
 
 // ---- Limits of frames
 
-// While a profile is being loaded, PHYSICALHEIGHTADJUST may still have its old value, so the
-// model's maximum is used. Exception: when settings react to PHYSICALHEIGHTADJUST, it already has
-// the new value.
+// Returns PHYSICALHEIGHTADJUST. While a profile is being loaded, this setting may still have its
+// old value, so returns the model's maximum instead. Exception: when settings react to
+// PHYSICALHEIGHTADJUST, it already has the new value.
 int DbGetMaxSheetLength()
 {
     const OsGuard guard(g_dbLock);
@@ -264,7 +264,8 @@ int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
         return 0;
     }
     const OsGuard guard(g_dbLock);
-    // a_frame is an object of the base window, even while another window is written.
+    // a_frame belongs to the base window, even while the scan setup for another window is being
+    // written. So get the number of that window.
     const int window = DbGetScanSetupWindow();
     const auto find = [&](EDBID a_id) {
         CDbDatum* const datum = CDbDatum::DbDatumFind(window, a_id, a_frame->GetBin());
@@ -412,7 +413,8 @@ bool DbDoesPreviewShowWholeSheet(int a_bin)
                                       DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
 }
 
-// A camera that is off also counts if the scanner can switch to it.
+// Returns true if the camera's cropping mode uses a frame, and if the camera is on or the scanner
+// can switch to it during the scan.
 bool CDatabase::IsDefinedCropbox(int a_bin)
 {
     if (!DbIsCameraBin(a_bin)) {

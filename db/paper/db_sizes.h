@@ -43,8 +43,8 @@ bool DbUsesMetricUnits();
 void DbAdaptPaperSizesToModel(CDbEnum& a_sizes);
 
 // Returns the length of the longest sheet (the setting PHYSICALHEIGHTADJUST). While a profile is
-// being loaded, the setting may still have its old value, so the function normally returns the
-// model's maximum instead.
+// being loaded, the setting may still have its old value. The function then returns the model's
+// maximum, unless settings are reacting to a change of PHYSICALHEIGHTADJUST.
 int DbGetMaxSheetLength();
 
 // Returns the value of a_frameSetting for a sheet of this length. a_frameSetting is the height or

@@ -299,8 +299,8 @@ DbPrintedText CDatabase::GetImprinterText()
         .documentIndex = DbGetSetting(DB_ID_INDEXINGDOCUMENT).GetNumber(),
         .sheetIndex = DbGetSetting(DB_ID_INDEXINGSHEET).GetNumber(),
     };
-    // Reading the indexes can call the device. Other texts may be set during the call, so the
-    // pointers to the texts are taken afterwards.
+    // Reading the indexes above can call the device. Meanwhile, another thread can change the
+    // texts, so only get the pointers to the texts now.
     fields.codes = DbGetMachineText(DB_ID_PRINTERWRITESEQUENCESTRING);
     ReadConsecutiveStrings(&fields.messages, DB_ID_PRINTERWRITESEQUENCEMESSAGE1);
     ReadConsecutiveStrings(&fields.addresses, DB_ID_IMAGEADDRESS_A);

@@ -157,7 +157,8 @@ std::vector<std::string> CDbStamps::ListGraphicPaths()
     const fs::path user = GetUserStampsPath();
     RecordFileAndCheckExists(user);
     if (const fs::path factory = GetInstalledStampsPath(); RecordFileAndCheckExists(factory)) {
-        // Files in this folder mark graphics as deleted, so they also change the list.
+        // Files in this folder mark installed graphics as deleted, so a change of this folder can
+        // also change the list of graphics.
         RecordFileAndCheckExists(DbSharedFolderPath("stamps"));
         add(factory, true);
     }

@@ -17,9 +17,9 @@ struct CDbProfileItem;
 // then already been changed.
 EDBSTS DbLoadBuiltInValues(std::string_view a_xml = {}, CDbProfileItem* a_profile = nullptr);
 
-// Resets the sorting rules, the settings in profiles, and the settings that only last for a
-// session. If a_resetsAll is false, a few settings can keep their values, such as the counter of
-// the imprinter.
+// Resets the sorting rules, the settings that profiles can contain, and the settings that only last
+// for a session. Saved profiles don't change. If a_resetsAll is false, a few settings can keep
+// their values, such as the counter of the imprinter.
 //
 // Doesn't run any rules: call DbRunRules afterwards.
 void DbResetToBuiltInValues(bool a_resetsAll);

@@ -77,8 +77,8 @@ struct CDbProfileItem {
     // translations of a_original. a_original may be null.
     void SetName(const std::string& a_name, const CDbProfileItem* a_original);
     // Corrects the translations of the name after a user's copy of a_original was read from a file.
-    // Removes them if the user has renamed the copy. If the copy has none, it gets those of
-    // a_original.
+    // If the user has renamed the copy, removes them. Otherwise, if the copy has none, copies those
+    // of a_original.
     void FixLocale(const CDbProfileItem& a_original);
 
     // Adds the fields of a <profileitem> element to a_report. a_state is "normal", "current" or

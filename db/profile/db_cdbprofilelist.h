@@ -47,8 +47,8 @@ public:
     // the settings with DbResetToBuiltInValues and runs the rules. The current profile remains the
     // same.
     EDBSTS Reset(bool a_toBuiltIn);
-    // Remembers the name of the current profile and the sorting rules, so that Restore can apply
-    // them again.
+    // Remembers the name of the current profile and the rules for sorting sheets, separately for
+    // each a_purpose. Restore applies them again.
     void Remember(DbSnapshotKind a_purpose);
     // Applies the profile and the sorting rules that Remember has stored for the same purpose.
     void Restore(DbSnapshotKind a_purpose);
@@ -56,8 +56,8 @@ public:
     // Saves the settings as a new profile, which becomes the current one. a_graphicPath is the path
     // of its picture, or empty.
     //
-    // To save the settings in the current profile instead, pass null or "" as a_name, because the
-    // name of this profile can be refused. a_graphicPath is then ignored.
+    // To save the settings in the current profile instead, pass null or "" as a_name. a_graphicPath
+    // is then ignored. Don't pass the name of the current profile, because it can be refused.
     EDBSTS Create(const char* a_name, const char* a_graphicPath);
     // Changes the name and the picture of the current profile. An argument that is null or empty
     // changes nothing.
@@ -77,8 +77,8 @@ public:
     // Replaces the folder of the user's profiles with the content of a_packagePath, a file that
     // Export has written. a_userName selects the folder of another user, and may be null or empty.
     //
-    // Unless a_keepsList is true, then reads the list of profiles again and selects the first
-    // visible profile.
+    // Afterwards, reads the list of profiles again and selects the first visible profile, unless
+    // a_keepsList is true.
     EDBSTS Import(const char* a_packagePath, bool a_keepsList, const char* a_userName);
 
     // Sets the setting a_id to the value that all profiles share (see
@@ -152,9 +152,9 @@ private:
     CDbProfileShare m_sharedSettings;
     CDbProfileDocument m_document; // the file that is being read
     std::set<std::string, std::less<>> m_filteredTypes;
-    // LOADED: no profile has been applied since Load, so SetCurrent refuses profile names. REFUSED:
-    // like LOADED, but SetCurrent has already refused a name, and accepts the next one. SELECTED: a
-    // profile has been applied.
+    // Whether a profile has been applied since Load. LOADED: no, and SetCurrent will refuse a
+    // profile name once. REFUSED: no, but SetCurrent has refused a name, and now accepts names.
+    // SELECTED: yes.
     enum class Stage { LOADED, REFUSED, SELECTED } m_stage = Stage::LOADED;
     bool m_hasFileValues = false; // values from another file than the current profile were applied
 

@@ -237,8 +237,8 @@ bool CDbProfileList::DiffersFromCurrentGraphic(const std::string& a_graphicPath)
                                         error);
 }
 
-// Saves the user's changes of the current profile, which must be an installed one, in a copy. If
-// only settings that all profiles share have changed, saves them in their own file instead.
+// Saves the user's changes in a copy of the current profile, which must be an installed one. If
+// only settings that all profiles share have changed, saves these in a separate file instead.
 EDBSTS CDbProfileList::SaveChangesToInstalledProfile(const std::string& a_graphicPath)
 {
     if (!m_current->isHidden && !DiffersFromCurrentGraphic(a_graphicPath)) {

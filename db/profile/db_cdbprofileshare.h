@@ -24,12 +24,12 @@ public:
     // Returns true if profiles can share the setting a_id, and the current profile doesn't have its
     // own value.
     static bool IsSharedByProfiles(EDBID a_id);
-    // Like IsSharedByProfiles, but returns false for settings that the files of profiles contain
-    // even if they are shared.
+    // Returns true if profiles share the setting a_id (see IsSharedByProfiles), and their files
+    // don't contain it. Some shared settings are in these files nevertheless.
     static bool IsOmittedFromProfiles(EDBID a_id);
 
-    // Reads the values that all profiles share from their file, which is in a_folder. Settings that
-    // the file doesn't contain have their defaults. A file that can't be read counts as empty.
+    // Reads the values that all profiles share from a separate file in a_folder. Settings that the
+    // file doesn't contain have their defaults. A file that can't be read counts as empty.
     void Load(const std::string& a_folder);
     // Returns true if the file with the values that all profiles share exists. Save creates this
     // file only if one of the values isn't the default.
@@ -38,8 +38,9 @@ public:
     // object. The settings don't change until the next call of Apply.
     void Remove();
 
-    // Saves the values that all profiles share in their file. Deletes the file if all values are
-    // defaults. a_profileId is the id of the built-in profile, which is written to the file.
+    // Writes the values that all profiles share to a separate file, or deletes this file if all
+    // values are defaults. a_profileId is the id of the built-in profile, which is written to the
+    // file.
     EDBSTS Save(const std::string& a_profileId);
 
     // Values of settings that all profiles share, by the id of the setting.

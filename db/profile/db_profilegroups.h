@@ -17,8 +17,8 @@ struct DbProfileGroup {
 };
 
 inline constexpr DbProfileGroup g_dbProfileFileGroups[] = {
-    // Profiles are saved with the group "profilenormalsave". Front ends can request files with the
-    // other groups, except "profileshare".
+    // Profiles are saved with the settings in the group "profilenormalsave". Front ends can request
+    // a file with the settings in any other group, except "profileshare".
     {"profilenormalsave"},
     {"profileall"},
     {"profileblob"},

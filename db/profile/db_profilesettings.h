@@ -34,8 +34,9 @@ inline bool DbIsInAnyGroup(const CDbDatum& a_setting, unsigned a_groups)
            a_setting.GetLookupRecord()->IsInAnyGroup(a_groups);
 }
 
-// Returns true if the settings for merging and for splitting images are both on. Only one of them
-// is then enabled. A profile's file must contain the enabled setting first.
+// Returns true if images are both merged and split: neither IMAGEMERGE nor SPLITDOCUMENTCOUNT is
+// "none". The access of one of these settings is then disabled. A profile's file must contain the
+// other one first.
 bool DbAreImageMergeAndSplitSelected();
 
 // While an object of this class exists, settings accept new values even if they are read-only or
@@ -49,10 +50,11 @@ struct DbProfileStateScope : CDbStateScope {
 //
 // a_changedSettings contains the settings that have changed. Null stands for all settings.
 void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings = nullptr);
-// Stores the current values as those of the current profile, so that no setting counts as changed.
+// Remembers the current values as those of the current profile, so that no setting counts as
+// changed. Doesn't write the profile's file.
 void DbMarkSettingsAsMatchingProfile();
-// Stores the current lists of values as those of the current profile. This only affects settings
-// for which profiles contain a list of values.
+// Remembers the current lists of values as those of the current profile, without writing the
+// profile's file. This only affects settings for which profiles contain a list of values.
 void DbMarkValueListsAsMatchingProfile();
 
 // Sets the current sorting rules to a_currentRulesXml, or to the defaults if a_currentRulesXml is

@@ -30,7 +30,8 @@ inline constexpr EDB_SORTER_FEATURE g_dbSorterFeatures[] = {
     DB_SORTER_FEATURE_SIZE,
 };
 
-// The XML texts that CDbSorter::Get can return for a feature of the sheets, such as barcodes.
+// The kinds of XML texts that CDbSorter::Get can return about sorting by a feature, such as
+// barcodes.
 enum EDB_SORTER_DATATYPE : int {
     DB_SORTER_DATATYPE_INQUIRY = 1, // what the scanner supports
     DB_SORTER_DATATYPE_DEFAULT = 2, // the rules before any change
@@ -63,13 +64,14 @@ public:
     explicit CDbSorter(CDatabase& a_database);
     ~CDbSorter();
 
-    // Sets the scanner's inquiry, the current rules or the rules of the profile, depending on
-    // a_type. The inquiry determines which features the scanner supports. If a_features
-    // is g_dbSorterBarcode, only reads the part of a_xml for barcodes.
+    // Reads a_xml, which contains the scanner's inquiry, the current rules or the rules of the
+    // profile, depending on a_type. The inquiry determines which features the scanner supports. If
+    // a_features is g_dbSorterBarcode, only reads the part of a_xml for barcodes.
     //
-    // Only the values in current rules are checked. If a rule of a feature contains an invalid
-    // value, the feature keeps its old rules, and the function returns OS_STS_FAILED. Numbers
-    // outside the scanner's limits aren't errors: they are set to the nearest limit.
+    // If a_type is DB_SORTER_DATATYPE_CURRENT, the values are checked. If a rule of a feature
+    // contains an invalid value, the feature keeps its old rules, and the function returns
+    // OS_STS_FAILED. Numbers outside the scanner's limits aren't errors: they are set to the
+    // nearest limit.
     EOSSTS Set(int a_features, EDB_SORTER_DATATYPE a_type, const char* a_xml);
     // Loads the values and limits that the scanner supports in sorting rules. First pass the
     // scanner's inquiry to CDbSorter::Set and to the model's configuration (CDbConfig).
@@ -84,21 +86,21 @@ public:
     bool IsProfileModified() const;
 
     static const char* GetFeatureName(EDB_SORTER_FEATURE a_feature); // null for an unknown feature
-    // Returns an XML text for a feature of the sheets, such as barcodes. a_type selects the text,
-    // such as the current sorting rules. Returns an empty string if the scanner doesn't support the
+    // Returns an XML text about sorting by a_feature, such as barcodes. a_type selects the text,
+    // such as the current sorting rules. Returns an empty string if the scanner can't sort by this
     // feature.
     std::string Get(EDB_SORTER_FEATURE a_feature, EDB_SORTER_DATATYPE a_type) const;
     // Returns the current sorting rules for one feature of the sheets, such as barcodes, as XML. If
     // a_forUser is true, the text also contains what the user interface shows, such as the labels
     // and limits of values.
     std::string ReconstructXML(EDB_SORTER_FEATURE a_feature, bool a_forUser) const;
-    // Like ReconstructXML, but returns the rules for all features, or only those for barcodes if
-    // a_features is g_dbSorterBarcode.
+    // Returns the current sorting rules for all features as XML, or only those for barcodes if
+    // a_features is g_dbSorterBarcode. ReconstructXML describes a_forUser.
     std::string GetAll(bool a_forUser, int a_features = g_dbSorterAll) const;
     // Adds what the scanner's inquiry says about sorting to the reply in a_task.
     EOSSTS UpdateReportInquiry(COsXmlTask* a_task) const;
-    // Returns the words with which the scan history compresses rules (COsXml::Pack). Each word ends
-    // with a NUL character, and the last word is empty.
+    // Returns the dictionary with which COsXml::Pack compresses the sorting rules for the scan
+    // history. Each word ends with a NUL character, and the last word is empty.
     static const char* GetStringList();
 
     // ---- Defined in db_sortcommands.cpp

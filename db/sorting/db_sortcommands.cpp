@@ -58,8 +58,8 @@ bool ExecuteForFeature(const Task& a_task, const OsXmlAtom& a_element, DbSortFea
                     a_task.isCancelled);
     const bool isSet = a_task.command.run == &DbSortEdit::Set;
     if (!(edit.*a_task.command.run)()) {
-        // If the command fails for a feature, such as barcodes, only <sortmgrset> continues with
-        // the next feature. It also stops if a_element is empty.
+        // The command has failed for this feature. <sortmgrset> continues with the next feature,
+        // unless a_element is empty. All other commands stop.
         return isSet && !a_task.document.Data(a_element).empty();
     }
     DbSortUpdateAccessAndLimits(edit.rules, a_task.supportedValues);

@@ -20,7 +20,8 @@ DbSortEdit::DbSortEdit(const CDbSortChoices& a_supportedValues, const OsXmlDocum
     }
 }
 
-// Returns all groups if the command refers to a rule in a group. Otherwise, returns `rules`.
+// Returns the objects that can contain the rule to which the command refers. If this rule is in a
+// group, these are all groups. Otherwise, this is `rules`, which contains all rules of the feature.
 std::vector<DbSortRule*> DbSortEdit::FindCandidateParents()
 {
     if (m_ruleElements.size() < 2) {

@@ -1,4 +1,4 @@
-// DbSortReader: applies an XML text to sorting rules.
+// DbSortReader: changes sorting rules as an XML text specifies.
 
 #pragma once
 
@@ -7,7 +7,7 @@
 #include "db/sorting/db_sortrules.h"
 #include "os/document/os_cosxmldocument.h"
 
-// The result of applying an XML text to sorting rules.
+// The result of changing sorting rules as an XML text specifies.
 enum class DbSortReadResult {
     APPLIED,
     PARTLY_APPLIED, // a value was invalid, and the setting keeps its old value

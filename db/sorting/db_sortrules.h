@@ -35,8 +35,8 @@ struct DbSortSetting {
     // All keywords, in the order in which the user interface shows them.
     std::span<const std::string_view> keywords = {};
     // The name under which the scanner reports the supported keywords or the limits of this
-    // setting. If this is empty, keywords are reported under the name in `element`. The limits of a
-    // number are then set by DbSortRuleKind::update.
+    // setting. If this is empty, the scanner reports keywords under the name in `element`, and the
+    // function DbSortRuleKind::update sets the limits of a number.
     std::string_view key = {};
     DbSortInvalidValue invalidValue = DbSortInvalidValue::FAILS;
     int maxCharacters = 0;   // of strings, in characters; 0: no limit
@@ -146,17 +146,18 @@ void DbSortClampNumbers(DbSortRule& a_rule);
 // Some settings should have a different value in each rule (DbSortSetting::isUnique). If another
 // rule already has the value in a_rule, a_rule gets the first unused value, if there is one.
 void DbSortMakeValuesUnique(DbSortRule& a_rule, const DbSortContext& a_context);
-// Hides the count and the destination of the following sheets if they have no effect with the
-// selected mode (see g_dbSortFollowingModes). The last three arguments are the indexes of these
-// settings in the rule.
+// A rule can also sort the sheets that follow a matching sheet (see g_dbSortFollowingModes). Hides
+// the settings for the number and the destination of these sheets if the selected mode doesn't use
+// these settings. The last three arguments are the indexes of the settings for the mode, the number
+// and the destination.
 void DbSortHideUnusedFollowingSheetSettings(DbSortRule& a_rule, int a_modeIndex, int a_countIndex,
                                             int a_destinationIndex);
 
 // Resets DbSortValue::isSetByCommand in all values. Call this at the end of a command.
 void DbSortResetIsSetByCommand(DbSortRule& a_rule);
 
-// One kind of DbSortRule for each feature by which sheets can be sorted. A DbSortRule of this kind
-// contains all rules for the feature. Its first setting turns the feature on.
+// Each of these kinds describes the DbSortRule that contains all sorting rules for one feature,
+// such as barcodes. The first setting in this DbSortRule turns the feature on.
 extern const DbSortRuleKind g_dbSortBarcode;
 extern const DbSortRuleKind g_dbSortMultifeed;
 extern const DbSortRuleKind g_dbSortPatch;

@@ -22,8 +22,9 @@ class CDbDatum;
 // value (EDBCALLBACK).
 class DbDeviceCallback {
 public:
-    // Reads the value of a_setting from the device, for example, or sends it there. Called without
-    // the database lock, on the occasion for which this object is registered.
+    // Exchanges data of a_setting with the device. For example, reads its value from the device, or
+    // sends the value to the device. Called without the database lock, when the event occurs for
+    // which this object is registered.
     //
     // A value that the device doesn't accept remains in the database.
     virtual void Exchange(CDbDatum& a_setting) = 0;
@@ -154,7 +155,7 @@ public:
     void ForceCurrentLong(int a_value);
     // Stores a value without marking the setting as changed, and without running a callback.
     void CopyCurrentLong(int a_value);
-    // Like CopyCurrentLong, but runs the callback for changes.
+    // Stores a value and runs the callback for changes, but doesn't mark the setting as changed.
     void FixDefaultResetLong(int a_value);
 
     // ---- Settings whose value is a string
@@ -170,13 +171,14 @@ public:
     const char* GetDefaultString() const { return GetStringMember(&DbStringValues::defaultValue); }
     const char* GetPreviousString() const { return GetStringMember(&DbStringValues::previous); }
     const char* GetProfilesString() const { return GetStringMember(&DbStringValues::profile); }
-    // Stores a string like StoreValue. Returns DB_STS_BADVALUE if the string is too long.
+    // Like StoreValue, but for strings. Returns DB_STS_BADVALUE if the string is too long.
     EDBSTS SetCurrentString(const char* a_text);
     // Like SetCurrentString, but also stores the string if the setting already has it.
     EDBSTS ForceCurrentString(const char* a_text);
     // Stores the default string. Returns DB_STS_BADVALUE if the string is too long.
     EDBSTS SetDefaultString(const char* a_text);
-    // Stores a string like CopyCurrentLong, without checking the length.
+    // Stores a string without checking its length. Doesn't mark the setting as changed, and runs no
+    // callback.
     void CopyCurrentString(const char* a_text);
     size_t GetSizetMaxString() const { return m_strings == nullptr ? 0 : m_strings->maxLength; }
     void SetSizetMaxString(size_t a_characters); // in characters
@@ -220,8 +222,8 @@ public:
     virtual void Copy(int a_value) { CopyCurrentLong(a_value); }
     // Checks whether a value can be set in a window.
     virtual EDBSTS Validate(EDBID_WINDOW, int) { return DB_STS_BADCONTAINER; }
-    // Adds a value to the current task of the scan setup, if one of the given devices uses this
-    // setting.
+    // Adds this setting to the current task of the scan setup, if one of the given devices uses the
+    // setting. The first argument is the value to send.
     virtual void MakeXml(int, EDBDEVICEDATA) {}
 
     // Returns the settings to whose changes this setting reacts. DB_ID_UNDEFINED stands for all
@@ -245,9 +247,10 @@ public:
     // scan from the flatbed, apply to all threads. All other states only apply to the calling
     // thread.
     static void SetDbState(EDBSTATE a_state);
-    // Clears a state after the operation has ended.
+    // Clears a state. Call this when the operation for which the state was set, such as a scan from
+    // the flatbed, has ended.
     static void ClearDbState(EDBSTATE a_state);
-    // Returns true if the state is set for the calling thread or for the scanner.
+    // Returns true if a_state is set for the calling thread or for all threads.
     static bool TestDbState(EDBSTATE a_state)
     {
         return ((g_dbLock.GetThreadState().states |
@@ -333,12 +336,13 @@ private:
     const bool m_wasSet;
 };
 
-// Exists while settings react to a change. Changes that these reactions make cause no further
-// reactions. Instead, this object records which settings depend on them, and UpdateAccessOfPending
-// updates the access of these settings.
+// Exists while settings react to a change. If a reaction changes another setting, this causes no
+// further reactions. Instead, this object records the settings that depend on the other setting,
+// and UpdateAccessOfPending updates their access.
 class CDbReactionPass {
 public:
-    // If a_updatesDependents is false, UpdateAccessOfPending does nothing.
+    // a_changed is the setting to whose change others react. If a_updatesDependents is false, no
+    // dependent settings are recorded, and UpdateAccessOfPending does nothing.
     explicit CDbReactionPass(CDbDatum& a_changed, bool a_updatesDependents = false);
     ~CDbReactionPass();
     CDbReactionPass(const CDbReactionPass&) = delete;

@@ -192,9 +192,9 @@ void CDbEnum::ApplyListRule(const std::string& a_list)
     FixDefaultReset();
 }
 
-// Removes the values that the model or the front end excludes. ApplyListRule ignores a rule that
-// would remove all remaining values. The model's rule is applied first, so that the front end's
-// rule can't prevent it.
+// Removes the values that the model or the front end excludes. ApplyListRule ignores a rule if no
+// value would remain. The model's rule is applied first, so that it is never ignored because of the
+// front end's rule.
 void CDbEnum::FixDefault()
 {
     const char* const word = GetLookupRecord() == nullptr ? "" : GetLookupRecord()->driverLexicon;

@@ -15,9 +15,11 @@ class CDbNotify {
 public:
     // Records that a_setting has changed. a_changes says what has changed, as bits of EDBNOTIFY.
     void Set(unsigned a_changes, CDbDatum* a_setting);
-    // Removes the records of the changes a_changes for a_setting.
+    // Removes the records of certain kinds of changes for a_setting. a_changes are bits of
+    // EDBNOTIFY.
     void Reset(unsigned a_changes, CDbDatum* a_setting);
-    // Removes the records of the changes a_changes for all settings.
+    // Removes the records of certain kinds of changes for all settings. a_changes are bits of
+    // EDBNOTIFY.
     void ResetAll(unsigned a_changes);
 
     // Returns the setting object if the change a_change is recorded for it, otherwise null. For
@@ -31,9 +33,11 @@ public:
     // null. For DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES, only returns one object of each setting.
     CDbDatum* GetNext(unsigned a_change, const CDbDatum* a_setting) const;
 
-    // Returns for how many settings DB_NOTIFY_SIDES is recorded.
+    // Returns how many settings are recorded as different between sides or windows
+    // (DB_NOTIFY_SIDES).
     int GetSidesCount() const { return m_differenceSets[0].count; }
-    // Returns for how many settings DB_NOTIFY_IMAGES is recorded.
+    // Returns how many settings are recorded as different between image types or windows
+    // (DB_NOTIFY_IMAGES).
     int GetImagesCount() const { return m_differenceSets[1].count; }
 
 private:

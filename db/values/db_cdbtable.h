@@ -33,8 +33,9 @@ public:
         m_settings[a_setting.GetWindow()][a_setting.GetId()][a_setting.GetBin()] = nullptr;
     }
 
-    // Returns the first setting of the base window that the model supports, from a_id and a_bin on,
-    // or null.
+    // Returns the first object in the base window whose setting the model supports, or null. The
+    // objects are ordered by setting, then by camera. The search begins at the setting a_id and the
+    // camera a_bin.
     CDbDatum* FindFirstSupportedFrom(int a_id, int a_bin) const
     {
         for (; a_id < DB_ID_LAST; ++a_id, a_bin = DB_BIN_MACHINE) {
@@ -48,8 +49,9 @@ public:
         return nullptr;
     }
 
-    // Lets the settings that depend on a_changed react to its change. a_changed can be one of them.
-    // Changes that these reactions make cause no further reactions (see CDbReactionPass).
+    // Lets the settings that depend on a_changed react to its change. A setting can also react to
+    // its own change. Changes that these reactions make cause no further reactions (see
+    // CDbReactionPass).
     void FixCurrentAll(CDbDatum* a_changed);
     // Returns the settings that react to a change of a_changed.
     const DbReactingSettings& GetReactingSettings(const CDbDatum& a_changed) const

@@ -43,8 +43,8 @@ public:
     std::span<const int> GetValueList(DbValueKind a_kind = DbValueKind::CURRENT) const
         OS_REQUIRES(g_dbLock);
     bool ListContains(int a_value, DbValueKind a_kind = DbValueKind::CURRENT) const;
-    // Returns true if users select several values from the list. GetValueList() then returns the
-    // selected values, and GetNumber() only one of them.
+    // Returns true if users can select several values of the setting at the same time.
+    // GetValueList() then returns the selected values, and GetNumber() only one of them.
     bool IsSelectionList() const;
     // Returns the limits of a number, or zeros if the setting has none.
     DbLimits GetLimits(DbValueKind a_kind = DbValueKind::CURRENT) const;
