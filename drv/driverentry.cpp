@@ -105,9 +105,9 @@ const char* DriverEntry(const char* a_task)
 // ---- DataEntry
 
 static OsMutex s_dataLock; // held while a task is processed
-// The object that processes the tasks of DataEntry. If a driver exists when DataEntry receives
-// <interfaceopen>, s_ownData is null, and DataEntry uses the driver's object
-// (CDev::GetScannerDataStore).
+// Contains s_ownData, the object that processes the tasks of DataEntry. If a driver exists when
+// DataEntry receives <interfaceopen>, s_ownData remains null, and DataEntry uses the driver's
+// object (CDev::GetScannerDataStore).
 static OsNeverDestroyed<OsPtr<CDevData>> s_ownDataStorage;
 static OsPtr<CDevData>& s_ownData OS_GUARDED_BY(s_dataLock) = *s_ownDataStorage;
 // If DataEntry uses the CDevData object of a driver, this is the number of that driver (see

@@ -62,8 +62,9 @@ public:
     }
     // Returns the log that the front end has queried last with <get>.
     DeviceLog& GetDeviceLog() { return m_deviceLog; }
-    // Carries out <resourcelock>, and returns the status for the reply. After a success, the driver
-    // no longer locks the scanner for each command, until the session ends.
+    // Carries out <resourcelock>, which locks the scanner until <resourceunlock>. Returns the
+    // status for the reply. After a success, the driver no longer locks the scanner for each
+    // command, until the session ends.
     const char* LockScannerForFrontEnd();
     void EndSession();
 

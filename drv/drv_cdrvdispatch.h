@@ -24,7 +24,8 @@ public:
     // Executes the commands of a task one after the other, until one fails. The reply is written to
     // CDatabase::GetXmlTask. Returns true if the driver must be destroyed afterwards.
     //
-    // a_firstCommand is the name of the first command, which is needed if a_task isn't valid XML.
+    // a_firstCommand is the name of the first command. If a_task isn't valid XML, this name decides
+    // whether the driver must be destroyed.
     bool Process(const char* a_task, std::string_view a_firstCommand);
 
     // Returns true if one of the task's commands has DrvCommand::interruptsSettingsWindow set.

@@ -33,8 +33,8 @@ struct DrvSetRecord {
     std::vector<int> values; // content of <enum>: the only values that can be chosen from now on
     std::vector<std::string> list; // tags of the windows to enable
     std::string fileName;
-    // The numbers in the command, by the names of their elements, such as "rangemin". For the
-    // limits of an element in a region, the name begins with this element, such as
+    // The numbers in the command. The key is the name of the element, such as "rangemin". For a
+    // limit of a number in a <region>, the key also contains the name of this number:
     // "imagewidth.rangemin".
     std::map<std::string, int, std::less<>> numbers;
 
@@ -72,7 +72,8 @@ public:
     // scanner doesn't support all of these values, or if a_list doesn't contain a_value.
     static EDBSTS SetList(const DbSetting& a_setting, const std::vector<int>& a_list, int a_value);
 
-    // Applies the <set> command to a single setting.
+    // Applies a <set> command that changes a single setting. Returns the status for the reply, such
+    // as "success".
     const char* SetCurrentLexicon();
     // Applies a <set> command that changes an area of the sheet: the area of the image, or the area
     // in which the scanner searches for barcodes.

@@ -13,11 +13,11 @@ public:
 
     // Removes the flatbed that belongs to the open scanner from a_deviceListXml, a <pnpchange>
     // element. Returns the rest, or "" if no device remains. If this flatbed is a separate
-    // accessory, the function also removes other scanners while the flatbed is connected.
+    // accessory, the function also removes all other scanners while the flatbed is connected.
     //
-    // Exception: the flatbed isn't removed if the element says that the flatbed has been
-    // disconnected, or connected again. The function then updates the name of its device file in
-    // the configuration.
+    // Exception: the flatbed isn't removed if the element reports that the flatbed has been
+    // disconnected, or connected again. The function then stores the name of the flatbed's device
+    // file in the configuration. The name is empty while the flatbed is disconnected.
     std::string RemoveFlatbedOfOpenScanner(const std::string& a_deviceListXml);
 
 private:

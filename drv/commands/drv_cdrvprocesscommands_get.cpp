@@ -120,7 +120,7 @@ private:
     struct Log {
         std::string_view id;
         int kind;
-        // True if the driver itself writes the log, so that all scanners have it.
+        // True if the driver itself writes the log. Such a log is available for all scanner models.
         bool isWrittenByDriver = false;
     };
     const Log* FindRequestedLog() const

@@ -1,4 +1,4 @@
-// CDbcSymbols: the constants that sources contain, with their numbers from the C++ headers.
+// CDbcSymbols: the constants that sources contain, with their values from the C++ headers.
 
 #pragma once
 
@@ -15,13 +15,13 @@ public:
     // Reads the constants from the C++ headers in a_folder, such as db_def.h.
     EOSSTS LoadLookupTable(const std::filesystem::path& a_folder);
 
-    // Returns the number of a constant. If the constant is unknown, prints a_message, logs
-    // a_logMessage unless it is null, and returns an empty value. Both messages contain "%s" for
-    // the name of the constant.
+    // Returns the value of a constant in a source. If the constant is unknown, prints a_message,
+    // logs a_logMessage unless it is null, and returns an empty value. Both messages contain "%s"
+    // for the name of the constant.
     std::optional<int> Find(const std::string& a_name, const char* a_message,
                             const char* a_logMessage = nullptr) const;
-    // Returns the number of a constant that the compiler itself requires. If the constant is
-    // unknown, logs an error and returns -1.
+    // Returns the value of a constant that the compiler's own code needs, such as DB_BIN_MACHINE.
+    // If the constant is unknown, logs an error and returns -1.
     int LookupString(const std::string& a_name) const;
 
 private:

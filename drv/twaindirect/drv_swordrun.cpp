@@ -101,8 +101,9 @@ public:
         }
     }
 
-    // Copies settings to the cameras for which the task hasn't specified any. This can also turn on
-    // cameras that the task doesn't want, so TurnOnCameras is called again.
+    // Copies the settings of the cameras that the task specifies to the other cameras, if these
+    // must have the same settings. This can also turn on cameras that the task doesn't want, so
+    // this function then calls TurnOnCameras again.
     void CopyToUnspecifiedCameras()
     {
         if (!m_isOneSource) {
@@ -266,8 +267,9 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
 
 // ---- Streams
 
-// Sets the maximum length of documents again, because it can't be less than the length of a region.
-// At the first attempt, the region may still have had its longer default length.
+// Sets DB_ID_PAGESIZELIMIT again, the length above which a sheet counts as a multifeed. While a
+// region still had its default length, the driver may have increased this setting to the length of
+// the region.
 static void ReapplyMaxDocumentLength(CDatabase& a_database, CSwordStream& a_stream)
 {
     for (CSwordSource& source : a_stream.children) {

@@ -105,7 +105,8 @@ struct CSwordAction : SwordNode {
     std::vector<CSwordEncryptionProfile> encryptionProfiles;
     SwordError error;
 
-    // Stores the reason for an error, unless there already is one.
+    // Stores an error code and the path of the invalid member (see SwordError), unless an error is
+    // already stored.
     void SetError(std::string a_code, std::string a_key)
     {
         if (error.code.empty()) {

@@ -7,7 +7,7 @@
 
 #include "drv/twaindirect/drv_swordtree.h"
 
-// A word in a TWAIN Direct task, and the value of the setting to which it is converted.
+// A word in a TWAIN Direct task, and the value that the setting gets for this word.
 struct SwordNamedValue {
     std::string_view word;
     int value;

@@ -75,8 +75,8 @@ public:
     void ShowScanProgress();
     // Call this if the scan can't be started. Closes the message that ShowScanProgress has opened.
     void HideScanProgress();
-    // Call this when a scan has ended. Resets IsScanCanceled and MarkErrorShownAndGetPrevious for
-    // the next scan.
+    // Call this when a scan has ended. IsScanCanceled and MarkErrorShownAndGetPrevious then return
+    // false again.
     void ResetCancelAndErrorFlags();
     // Returns true if the scan has been canceled.
     bool IsScanCanceled();

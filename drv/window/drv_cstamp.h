@@ -8,8 +8,8 @@
 
 #include "db/model/db_types.h"
 
-// Remembers the texts of digital stamps, and restores them after the user has edited them in the
-// settings window. Digital stamps are added to images.
+// Remembers the texts of digital stamps, which are added to images. The settings window can restore
+// these texts, for example if the user cancels a change.
 //
 // Callers must hold the driver's task lock.
 class CStamp {

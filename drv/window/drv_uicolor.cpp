@@ -110,7 +110,8 @@ private:
             return SendToComponent(a_device, a_command, a_content);
         });
     }
-    // Ends the learning of colors. The driver ends it even if the scanner reports an error.
+    // Ends the learning of colors. The driver treats it as ended even if a device replies with an
+    // error.
     DrvComponentReply SendEndToAllDevices(std::string_view a_command, std::string_view a_content)
     {
         DrvComponentReply reply = SendToAllDevices(true, a_command, a_content);

@@ -33,9 +33,8 @@ std::string DrvUiCreateStatusReport(EDRVSTS a_status);
 // Returns a message for the settings window that says whether the scanner is online. a_entries
 // contains further information, in elements that DrvUiCreateDeviceStatusEntry has created.
 std::string DrvUiCreateDeviceStatus(bool a_isOnline, const std::string& a_entries = {});
-// Returns an entry of the message that DrvUiCreateDeviceStatus creates, such as the number of
-// scanned images. a_value is for the settings window's program, and a_userText describes the value
-// to the user.
+// Returns an entry of the message that DrvUiCreateDeviceStatus creates, such as the source of the
+// scan. a_value is the value itself, such as "adf", and a_userText describes it to the user.
 std::string DrvUiCreateDeviceStatusEntry(const char* a_entryName, const std::string& a_value,
                                          const std::string& a_userText);
 

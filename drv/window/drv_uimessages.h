@@ -114,6 +114,6 @@ private:
     bool m_hasProgramExited OS_GUARDED_BY(m_lock) = false;
     std::set<EDEVDLG> m_openDialogs OS_GUARDED_BY(m_lock); // open dialogs, except DEV_DLG_MESSAGE
     QuestionPtr m_question OS_GUARDED_BY(m_lock);          // the latest question
-    // Messages that OnProgramReady will send, with their dialogs.
+    // Messages that OnProgramReady will send, each with the dialog to which the message belongs.
     std::vector<std::pair<EDEVDLG, std::string>> m_queuedMessages OS_GUARDED_BY(m_lock);
 };

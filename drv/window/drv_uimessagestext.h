@@ -34,8 +34,8 @@ struct DrvUiMessageRow {
     EDEVMSG message;
     Kind kind = UPDATE;
     const char* type = "";
-    // The message also opens its dialog if the user wants to see at least one of these kinds of
-    // messages (a combination of DRVUIWANTED flags).
+    // If necessary, DEV_MSG_SHOW opens the dialog before this message, but only if the user wants
+    // to see at least one of these kinds of messages (a combination of DRVUIWANTED flags).
     unsigned kindsThatOpenDialog = DRV_UIWANTED_ALWAYS;
     // The message is sent if the user wants to see at least one of these kinds of messages (a
     // combination of DRVUIWANTED flags).

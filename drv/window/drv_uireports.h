@@ -44,11 +44,12 @@ public:
     std::string ReportValues() { return ReportValues(m_registeredIds); }
     // Returns a report with the access of the registered settings.
     std::string ReportAccesses() { return ReportAccesses(m_registeredIds); }
-    // Returns the keywords for which the last call of CreateFullReportForSettings has found no
-    // setting. If there are none, returns such keywords from RegisterSettingsToReport.
+    // Returns the unknown keywords from the last call of CreateFullReportForSettings. If all of its
+    // keywords were known, returns the unknown keywords from RegisterSettingsToReport. A keyword is
+    // unknown if the scanner has no such setting.
     std::string ReportUnknownSettingKeywords();
-    // Returns the current profile, and the paths of the folders for profiles. The first call after
-    // MarkProfilesAsChanged returns all profiles.
+    // Returns the paths of the folders for profiles, and the current profile. The first call after
+    // MarkProfilesAsChanged returns the list of profiles instead of only the current one.
     std::string ReportProfiles();
     std::string ReportSelectedLog();   // the scanner's log that the user has selected
     std::string ReportDebugSettings(); // the debug settings, such as the log level

@@ -61,7 +61,7 @@ public:
     // Called as soon as <calibrateend> arrives, because <calibratebegin> may still be running and
     // waiting for a sheet.
     void CancelCalibration(const DrvUiRequest&) { m_device.Calibration().Cancel(); }
-    // Called when the commands before <calibrateend> have ended.
+    // Executes <calibrateend>, after all earlier commands of the settings window have ended.
     void EndCalibration(const DrvUiRequest& a_request)
     {
         m_isCalibrating = false;

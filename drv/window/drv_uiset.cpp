@@ -190,7 +190,7 @@ private:
         const int mode = cropping.GetNumber();
         const bool isInTheWay = cropping && !CDatabase::IsCroppingBoxAllow(mode);
         if (isInTheWay) {
-            // If this fails, the region can't be changed below, either.
+            // If the model lacks this mode, the region is stored anyway, but has no effect.
             cropping.SetIfSupported(DB_ID_CROPPINGMODE_ENUM_TRANSPORT);
         }
         const bool isDone = IsFrameValidAfterChange(a_setting, a_value.GetNumber()) &&

@@ -56,8 +56,8 @@ public:
                 size_t* a_length = nullptr);
 
     // Converts the document to XML. For example, a string with the name "title" becomes <s:title>.
-    // Values without a name become <o> (object), <a> (array) or <z>. The caller must release *a_xml
-    // with OsMemFree.
+    // Values without a name become <o> (object), <a> (array) or <z> (all other types). The caller
+    // must release *a_xml with OsMemFree.
     bool GetXml(char** a_xml);
     // Writes the document to the log, and also to the standard output if a_print is true.
     bool Dump(bool a_print);
@@ -65,7 +65,7 @@ public:
     // text, and the caller must release it with OsMemFree. Otherwise *a_text must be a buffer for
     // 65,536 characters.
     bool EditMakeString(wchar_t** a_text);
-    // Doesn't change the document, but makes EditMakeString fail until the next Load.
+    // Makes EditMakeString fail until the next Load. The document remains unchanged.
     bool EditClear();
     // Not implemented: returns true, but doesn't change the document.
     bool EditAdd(const char* a_path, const char* a_name, const char* a_value, EPROPERTYTYPE a_type);
@@ -74,6 +74,6 @@ private:
     OsPtr<COsJsonImpl> m_impl;
 };
 
-// Returns the value at a_propertyPath, regardless of its length, and converts its escape sequences.
-// Returns an empty string if the value doesn't exist.
+// Returns the value at a_propertyPath, and replaces its escape sequences by the characters for
+// which they stand. Returns an empty string if the value doesn't exist.
 OS_EXPORT std::string OsJsonText(COsJson& a_json, const char* a_propertyPath);

@@ -137,8 +137,8 @@ public:
     // Each element of the template inherits "unknown" and "unordered" from its parent, unless it
     // has its own.
     //
-    // If the handler functions aren't in this library, pass the handle of their library as
-    // a_module.
+    // If the handler functions aren't in this library, call an overload with a_module, the handle
+    // of their library.
     EOSSTS DispatchLoad(const char* a_template);
     EOSSTS DispatchLoad(const char* a_template, size_t a_length);
     EOSSTS DispatchLoad(const char* a_template, void* a_module);
@@ -162,12 +162,12 @@ public:
     // is skipped. If a_stripCdata is true, CDATA markers are removed, unless the text contains
     // elements. If a_size is 0, the size of a_out isn't checked.
     //
-    // Returns 1 on success, and 0 if the text doesn't fit into a_out. If a_start or a_end isn't
-    // found, a_out is empty. In this case, the function for char returns 0, but the function for
-    // wchar_t returns 1.
+    // Returns 1 on success. If the text doesn't fit into a_out, a_out is empty, and the function
+    // returns 0. If a_start or a_end isn't found, a_out is also empty, but only the overload for
+    // char returns 0. The overload for wchar_t returns 1.
     //
-    // a_out may be the same buffer as a_xml. In this case, a_stripCdata is treated as true, and the
-    // result is also 0 if there is no text between a_start and a_end.
+    // a_out may be the same buffer as a_xml. The function then treats a_stripCdata as true, and
+    // returns 0 if there is no text between a_start and a_end.
     static int GetContent(const char* a_xml, const char* a_start, const char* a_end, char* a_out,
                           size_t a_size, bool a_stripCdata);
     static int GetContent(const wchar_t* a_xml, const wchar_t* a_start, const wchar_t* a_end,

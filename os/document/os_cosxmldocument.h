@@ -137,8 +137,9 @@ public:
         return m_text.Get() + a_atom.name;
     }
 
-    // Copies an element's content to a_buffer, without a NUL at its end. The copy contains the
-    // original characters, even if an OsXmlTerminatedContent has replaced them in the text.
+    // Copies an element's content to a_buffer, without a NUL at its end. If an
+    // OsXmlTerminatedContent has replaced a character of the text by a NUL, the copy contains the
+    // original character.
     void CopyContent(const OsXmlAtom& a_element, char* a_buffer) const;
 
 private:

@@ -25,7 +25,8 @@ public:
     ~COsXmlTask();
 
     // Starts a new task with the id a_id, and discards the previous text. a_replyId is the id of
-    // the task that is replied to, or 0. a_status is null or the status with which the task begins.
+    // the task that is replied to, or 0. If a_status isn't null, the task begins with a
+    // <reportstatus> element that contains this status.
     void StartTask(int64_t a_id, int64_t a_replyId, const char* a_status);
     // Writes the end tag. Then writes the length of the task into the start tag.
     void FinalizeTask();
@@ -78,7 +79,7 @@ public:
     int SetTaskBuffer(const char* a_text);
     // Changes the id of the task.
     void SetId(int64_t a_id);
-    // Changes the id of the task to which this task replies.
+    // Changes the reply id of this task: the id of the task to which it replies.
     void SetReplyId(int64_t a_replyId);
     // Updates the length in the start tag, after a caller has changed the text in the buffer.
     void SetBytes();

@@ -9,14 +9,13 @@
 
 #include "os/document/os_cosxml.h"
 
-// Returns the name of the element at the cursor, regardless of its length. Returns an empty string
-// if there is no element.
+// Returns the name of the element at the cursor, or an empty string if there is no element.
 std::string OsXmlCurrentName(const COsXml& a_xml);
-// Returns the content of the element at the cursor, regardless of its length. Returns an empty
-// string if there is no element.
+// Returns the complete content of the element at the cursor, or an empty string if there is no
+// element.
 std::string OsXmlCurrentContent(const COsXml& a_xml);
-// Returns the value of an attribute of the element at the cursor, regardless of its length. Returns
-// std::nullopt if the element doesn't have this attribute.
+// Returns the value of an attribute of the element at the cursor, or std::nullopt if the element
+// doesn't have this attribute.
 std::optional<std::string> OsXmlCurrentAttribute(const COsXml& a_xml, const char* a_name);
 
 // Calls member functions of a_object for the elements of a_documentXml. a_handlerTemplate is a

@@ -196,7 +196,8 @@ EOSSTS COsImageImpl::CreatePdfraster(const OsImageRequest& a_request, std::strin
         OS_LOG_ERROR("PDF/raster: %s", error.what());
         return output.HasWriteFailed() ? OS_STS_IOERROR : OS_STS_FAILED;
     }
-    // For a PDF/raster file, GetImageData returns the complete file, including its header.
+    // GetImageData returns the complete PDF/raster file. So the image data begin at the start of
+    // the file, without a separate header.
     m_pageOffset = 0;
     m_headerBytes = 0;
     m_image.bytes = static_cast<uint32_t>(output.Size());
