@@ -121,7 +121,7 @@ public:
 
     // Locks the scanner. Call ResourceUnlock once for each successful call.
     EDEVSTS ResourceLock();
-    // Releases one lock of ResourceLock.
+    // Undoes one call of ResourceLock. The scanner stays locked until all calls are undone.
     void ResourceUnlock();
     // Locks the scanner and the imaging components for a complete scan, until ResourceEnd is
     // called. If a_isKeptWhenDisconnected is true, the scanner stays locked when the connection is
@@ -227,7 +227,8 @@ public:
 
     // Returns the keyword for a_status in replies to the front end.
     static const char* GetLexiconStatus(EDEVSTS a_status);
-    // See DevScannerSettings::GetStatus.
+    // Returns the status of the last attempt to read a setting such as the serial number from the
+    // device, or to send it to the device. See DevScannerSettings::GetStatus.
     EDEVSTS GetDeviceStatusCallback();
 
 private:

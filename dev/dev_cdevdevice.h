@@ -54,7 +54,8 @@ public:
     // within a_timeoutMs, the library is abandoned: its device counts as disconnected, and the
     // library is never called again in this process.
     void EndThreadOrAbandonLibrary(COsThread* a_thread, int a_timeoutMs);
-    // Returns true if any library was abandoned in this process (EndThreadOrAbandonLibrary).
+    // Returns true if this process has given up a device library that didn't respond (see
+    // EndThreadOrAbandonLibrary).
     static bool HasAbandonedLibrary()
     {
         return std::ranges::any_of(ms_isAbandoned,
@@ -121,7 +122,7 @@ public:
 
     // Locks the scanner. Call ResourceUnlock once for each successful call.
     EDEVSTS ResourceLock();
-    // Releases one lock of ResourceLock.
+    // Undoes one call of ResourceLock. The scanner stays locked until all calls are undone.
     void ResourceUnlock();
     // Releases all locks of ResourceLock that haven't been released.
     void ReleaseAllScannerLocks();

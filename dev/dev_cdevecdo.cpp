@@ -8,13 +8,14 @@
 
 static void SetIfChosen(EDBID a_id, int a_value)
 {
-    if (a_value != 0) { // 0: the user hasn't chosen a value
+    if (a_value != 0) { // 0: keep the current value
         DbGetSetting(a_id).SetIfSupported(a_value);
     }
 }
 
-// Prepares a scan that creates one image of the front of each sheet. The user may have chosen some
-// of the settings for this scan, such as the resolution.
+// Prepares the scan from which the scanner learns a custom color: one image of the front of each
+// sheet. A value in GetEcdoCustomSettings(), such as the resolution, replaces the default unless it
+// is 0.
 void CDev::EcdoCustomBegin()
 {
     DbEcdoCustomSettings& wanted = *m_database.GetEcdoCustomSettings();

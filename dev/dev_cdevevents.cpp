@@ -116,7 +116,7 @@ void CDevEvents::SignalNamedEvent()
     }
 }
 
-// Events that don't fit into this report stay in the queue for the next one.
+// Events that don't fit into the reply stay in the queue for the next reply.
 void CDevEvents::MoveEventsToReply(COsXmlTask* a_reply)
 {
     const OsGuard guard(m_lock);

@@ -393,7 +393,7 @@ EDEVSTS CDev::CompleteOpen()
         // Don't send the changed settings to the scanner now, because the next scan sends them.
         const DpFromScannerScope exchange;
         if (m_interface == DEV_DRIVER_STI) {
-            // SelectInitialProfile requires that the current profile is applied first.
+            // Null applies the current profile. This must happen before SelectInitialProfile.
             std::ignore = m_database.GetProfiles().SetCurrent(nullptr);
         } else {
             m_database.FixDefaultAll(); // also applies the current profile

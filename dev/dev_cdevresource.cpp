@@ -12,8 +12,9 @@ static constexpr EDBID_FIRMWARE s_devices[] = {DB_ID_FIRMWARE_ENUM_FLATBED,
 EDEVSTS CDev::ResourceLock() { return m_device->ResourceLock(); }
 void CDev::ResourceUnlock() { m_device->ResourceUnlock(); }
 
-// If an imaging component fails, unlocks the scanner again. Exception: if this driver had already
-// locked the scanner before, the scanner stays locked, because a scan may be running.
+// Locks the scanner and the imaging components. If an imaging component fails, unlocks the scanner.
+// Exception: if the scanner was already locked for a scan before this call, it stays locked,
+// because this scan may be running.
 EDEVSTS CDev::ResourceBegin(bool a_isKeptWhenDisconnected)
 {
     const bool wasHeld = m_device->IsLockedForScan();

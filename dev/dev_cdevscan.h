@@ -164,8 +164,8 @@ private:
     // The images that the imaging component has created from one of the scanner's images.
     struct MirelOutputs {
         std::string last; // file name of the latest image
-        // True if a queued image is in the device library's own file. This file must exist until
-        // the front end releases the image.
+        // True if one of these images was queued with the scanner's own file instead of a new one.
+        // This file must exist until the front end releases the image.
         bool hasDeviceLibraryFile = false;
     };
     // What the scan thread has found out about the current scan.

@@ -95,8 +95,9 @@ DevSheetEnd CDevScan::CheckIfNextImageEndsSheet()
     if (m_undecidedSince == std::chrono::steady_clock::time_point() || !m_isWaitingForScanner) {
         m_undecidedSince = now;
     }
-    // Wait for the next record only for a limited time. The scanner may be full even if isFull is
-    // false, for example because it stores fewer images than requested.
+    // Wait for the next record, but only for a limited time: a scanner that can't store another
+    // image may send no record until an image is released. This can happen even if isFull is false,
+    // for example if the scanner stores fewer images than requested.
     if (now < m_undecidedSince + (isFull ? 300ms : 5000ms)) {
         return sheet;
     }
@@ -312,9 +313,9 @@ int CDevScan::IsFeederLoaded(bool a_isPreview)
         COsCfg::GetLong(OS_CFGTAG_FORCE_FEEDER_LOADED, 1)) {
         return std::max<int>(QueryFeederLoaded(), DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
-    // Here, the feeder isn't queried. Report it as empty in TWAIN's state 5 (the data source is
-    // enabled) if no scan is running and the next scan isn't a preview. Otherwise, report it as
-    // loaded.
+    // Here, the feeder isn't queried, so report it as loaded. Exception: in TWAIN's state 5 (the
+    // data source is enabled), report it as empty before a scan that isn't a preview. The scan can
+    // then use the flatbed.
     constexpr int isReady = 5;
     return g_poslog->GetDsState() == isReady && !m_isScanning && !a_isPreview
                ? DB_ID_FEEDERLOADED_ENUM_FALSE

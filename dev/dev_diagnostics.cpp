@@ -186,8 +186,9 @@ EDEVSTS DevDiagnostics::RunTestInDevice(const std::string& a_testType,
 
 // ---- Repeated movements
 
-// A part of the scanner that is tested repeatedly while its setting has the value `cycle`. For each
-// test, the driver sends the device another value of this setting: 1 and `end` in turn.
+// A part of the scanner that is tested repeatedly while its setting has the value of the member
+// `cycle`. For each test, the driver sends the device a value of this setting: alternately 1 and
+// the value of the member `end`.
 struct DevDiagnostics::CyclingPart {
     EDBID id;
     seconds period{3}; // time between two tests

@@ -264,8 +264,8 @@ EDEVSTS DevLogPackage::CollectScannerLogs()
     return PauseToShowProgress();
 }
 
-// Copies a log of the scanner into m_collectedFolder, unless it is already in the folder to pack.
-// The device library can write its logs to any folder.
+// Copies the files of a log into m_collectedFolder. Skips files in m_packedFolder, because this
+// folder is packed anyway. The device library can write its logs to any folder.
 void DevLogPackage::CopyScannerLog(int a_logKind)
 {
     DeviceLog log;

@@ -182,8 +182,9 @@ bool StoreElements(CDispatch& a_reply, std::span<const DpElementHandler> a_rows,
     return true;
 }
 
-// Stores the data of all reports that a reply contains. Unknown reports are ignored. If the reply
-// contains a report but no status, the task has succeeded.
+// Stores the data of the reports in a reply. Ignores unknown reports. Returns false if a report
+// can't be stored. If the reply has known reports but no status, sets the status to
+// DEV_STS_SUCCESS.
 bool StoreReports(CDispatch& a_reply, const OsXmlDocument& a_document)
 {
     bool hasStatus = false;

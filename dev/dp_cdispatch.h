@@ -72,12 +72,13 @@ extern const std::span<const DpElementHandler> g_dpVersionUser; // dp_creportver
 
 // ---- Defined in dp_cdispatchlog.cpp
 
-// Stores the log that a_reportXml names in CDispatch::log, unless this pointer is null.
+// Reads the log file whose name is in a_reportXml, and stores its content in *a_reply.log. Does
+// nothing if a_reply.log is null. Returns false if the file can't be read.
 bool DpStoreLogIfRequested(CDispatch& a_reply, const std::string& a_reportXml);
 // Like DpStoreLogIfRequested, for a report about a debug log.
 bool DpStoreDebugLogIfRequested(CDispatch& a_reply, const std::string& a_reportXml);
-// Stores the results of diagnostic tests in the database. If a_reportXml also names a log, stores
-// this log like DpStoreLogIfRequested.
+// Stores the results of diagnostic tests in the database. If a_reportXml also names a log file, and
+// a_reply.log isn't null, reads this file into *a_reply.log.
 bool DpStoreDiagnosticsInDatabase(CDispatch& a_reply, const std::string& a_reportXml);
 
 // ---- Defined in dp_cdispatch.cpp

@@ -88,7 +88,8 @@ bool StorePaperDetected(CDispatch&, const DpElementHandler& a_row, const char* a
     return true;
 }
 
-// Stores the model or the connection of the device that is selected in the database.
+// Stores a_content in the database as the model or the connection of the selected device
+// (CDatabase::GetFirmware).
 bool StoreModelOrConnection(CDispatch& a_reply, const DpElementHandler& a_row,
                             const char* a_content)
 {

@@ -44,7 +44,8 @@ public:
                  std::string_view a_initVector, bool a_isPadded);
     // Encrypts a_bytes, and replaces the content of a_out by the encrypted data.
     void Add(std::string_view a_bytes, std::string* a_out);
-    // Replaces the content of a_out by the end of the encrypted data.
+    // Ends the encryption, and replaces the content of a_out by the last encrypted block. Without
+    // padding, a_out becomes empty, because Add has already returned all blocks.
     void Finish(std::string* a_out);
 
 private:

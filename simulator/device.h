@@ -20,7 +20,7 @@ struct Callback {
     std::string argument;
 };
 
-// A call of a callback that is still to be made.
+// A callback that must still be called, and the text that it gets.
 struct PendingCall {
     Callback callback;
     std::string text;

@@ -103,8 +103,8 @@ void Scan::SelectWindowsForSheet()
     }
 }
 
-// If there is a question about a sheet, its first images are only for the assistant. If the user's
-// answer is "keep", the images are created again for the front end.
+// If the scanner asks a question about a sheet, the images of the sheet are first created for the
+// assistant. If the user's answer is "keep", they are created a second time, for the front end.
 void Scan::ContinueAfterUserAnswer(std::string_view a_answer)
 {
     if (!std::exchange(m_isWaitingForAnswer, false)) {

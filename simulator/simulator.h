@@ -20,14 +20,14 @@ private:
     ComponentState& GetComponentState() OS_REQUIRES(m_lock) override { return m_device; }
     Reply ExecuteCommand(std::string_view a_command, std::string_view a_content)
         OS_REQUIRES(m_lock) override;
-    // Starts the threads if they have work to do. After the interface was closed, calls Close, and
-    // releases a_guard meanwhile, because m_thread needs the lock to end.
+    // Starts the threads if they have work to do. After the interface was closed, calls Close.
+    // Releases a_guard during this call, because m_thread must acquire the lock before it can end.
     void OnStateChanged(OsGuard<OsMutex>* a_guard) OS_UNCHECKED_LOCKING override;
     // The function of m_thread: creates images and calls the driver's callbacks until a_stop
     // requests the end.
     void Run(const std::stop_token& a_stop);
-    // Queues a call of the callback `imageavailable` if the driver waits for it, and there is a
-    // result or the scanner is offline. Returns true if any callbacks are queued.
+    // If the driver waits for the callback `imageavailable`, queues a call if there is an image or
+    // a status to fetch, or if the scanner is offline. Returns true if any callbacks are queued.
     bool QueueImageCallback() OS_REQUIRES(m_lock);
     // Ends m_thread, and deletes the folder with the images and logs.
     void Close();

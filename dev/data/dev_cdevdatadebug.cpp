@@ -145,8 +145,8 @@ public:
         if (kind != 1 && kind != 3) {
             return;
         }
-        // The log of the WIA connection has no switches for images. Copy those of the other logs,
-        // so that Add only finds a difference if the level differs.
+        // The log of the WIA connection has no switches for images. Copy those of the other logs.
+        // Otherwise Add, which compares the switches of all logs, could find a difference.
         DevDebugSwitches switches = m_settings.switches;
         switches.level = ini.ReadNumber(s_identity, "Debug");
         m_settings.hasDifferentSwitches |= switches.level == 0;

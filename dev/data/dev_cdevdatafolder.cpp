@@ -79,7 +79,7 @@ EOSSTS DevDataFolderLock::Open(const std::string& a_modelFolder, const std::stri
 {
     const EOSSTS status = Find(a_modelFolder, a_serialNumber);
     if (status == OS_STS_SUCCESS) {
-        // If this fails, the caller can't open files in the folder.
+        // Errors are ignored here, because the caller notices them when it writes to the folder.
         std::ignore = COsFile::Create(m_path.c_str());
     }
     return status;

@@ -318,9 +318,9 @@ std::string CreateScanRecord(Start* a_header, const DevScanResult& a_result)
 
 // ---- File
 
-// The history file. While a record is being written, a second file contains the previous size and
-// the previous start of the history. If the writer is killed, the next writer restores the history
-// with this second file.
+// The history file. While a record is being written, a second file contains the previous size of
+// the history file and its previous first bytes. If the writer is killed, the next writer restores
+// the history with this second file.
 class HistoryFile {
 public:
     explicit HistoryFile(std::string a_path) : m_path(std::move(a_path)) {}
