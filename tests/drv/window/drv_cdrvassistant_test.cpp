@@ -79,10 +79,9 @@ protected:
     std::optional<FakeUiProgram> program; // must be destroyed before the driver's OS services
     std::vector<std::string> shownImages;
 };
-INSTANTIATE_TEST_SUITE_P(Driver, Assistant, testing::Values(nullptr, ""),
-                         [](const auto& a_info) {
-                             return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
-                         });
+INSTANTIATE_TEST_SUITE_P(Driver, Assistant, testing::Values(nullptr, ""), [](const auto& a_info) {
+    return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
+});
 
 TEST_P(Assistant, TheUserDecidesAboutADoubtfulSheet)
 {
