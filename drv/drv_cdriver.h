@@ -60,11 +60,12 @@ public:
     {
         return DrvScannerLock(m_isLockedByFrontEnd ? nullptr : &m_device);
     }
-    // Returns the log that the front end has queried last with <get>.
+    // Returns the result of the front end's latest query for a log (<get>). This can be a log of
+    // the scanner or of the driver.
     DeviceLog& GetDeviceLog() { return m_deviceLog; }
     // Carries out <resourcelock>, which locks the scanner until <resourceunlock>. Returns the
-    // status for the reply. After a success, the driver no longer locks the scanner for each
-    // command, until the session ends.
+    // status for the reply. After a success, the driver doesn't lock the scanner for single
+    // commands until the session ends, not even after <resourceunlock>.
     const char* LockScannerForFrontEnd();
     void EndSession();
 
@@ -73,8 +74,8 @@ public:
     // a_isFlatbedAfterFeeder is true if a scan on the flatbed continues a scan from the feeder. The
     // encrypted PDF files with the images from the feeder are then kept.
     EOSSTS ScanBegin(EDRVSCANTYPE a_scanType, bool a_isFlatbedAfterFeeder = false);
-    // Starts a scan that the user has requested in the settings window. The front end fetches its
-    // images.
+    // Starts a scan that the user has requested in the settings window. The front end fetches the
+    // images of this scan.
     EOSSTS StartScanFromSettingsWindow();
     // Returns the next image of the scan in *a_output, or the reason why there is none. Returns
     // DEV_STS_NOIMAGEAVAILABLE instead of waiting for the scanner or the user.

@@ -30,7 +30,8 @@ public:
     // AllowNextFlatbedScan has an effect. a_hasFeederImages is false if the feeder was empty from
     // the beginning. Thread-safe.
     void Start(bool a_hasFeederImages);
-    // Allows the next call of Start. Call this when a scan begins that may continue on the flatbed.
+    // Lets the next call of Start continue the scan on the flatbed. Other calls of Start have no
+    // effect. Call this when a scan begins that may continue on the flatbed.
     void AllowNextFlatbedScan();
     // Stops the thread that continues the scan on the flatbed, and waits for its end. Call this
     // before a scan starts or ends.

@@ -37,8 +37,9 @@ private:
     const CDbStateScope m_state{DB_STATE_COLORLEARNING};
 };
 
-// What the driver learns about color pages: the lowest amount of color and the lowest threshold
-// that the images of the scan report. Both are empty until an image reports a number.
+// What the driver learns about color pages from the images of a scan: the lowest amount of color,
+// and the lowest threshold from which a color counts as color. Both are empty until an image
+// reports a number.
 struct LearnedColorLimits {
     std::optional<int> amount;
     std::optional<int> threshold;

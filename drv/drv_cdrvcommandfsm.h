@@ -18,8 +18,8 @@ public:
     bool IsAllowed(const DrvCommand& a_command) const;
     // Returns true if a_command ends the operation of a_state, such as a scan.
     //
-    // <sessionend> can end both DRV_STATE_SCAN and DRV_STATE_UI, because the settings window can
-    // stay open during a scan.
+    // <sessionend> can end two operations at once: a scan (DRV_STATE_SCAN) and the settings window
+    // (DRV_STATE_UI), which can stay open during a scan.
     bool DoesCommandEndState(EDRVSTATE a_state, const DrvCommand& a_command) const;
     // Moves to the state that follows a_command. a_result is the result of the command.
     void ChangeState(const DrvCommand& a_command, EOSSTS a_result);

@@ -39,7 +39,8 @@ EOSSTS CDrvDeviceEvent::Init()
     const std::string path = driver.parent_path() / (std::string(s_name) + ".dll.so");
     const fs::path logs = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
     std::ignore =
-        // Errors are ignored, because lunefold.dll.so also works without its log folder.
+        // Create the log folder of the library lunefold.dll.so. Ignore errors, because the library
+        // also works without this folder.
         COsFile::Create((logs.parent_path() / s_name).c_str());
     if (const EOSSTS status = m_library.Load(path); status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("SharedLibraryLoad failed...<%s>", path.c_str());

@@ -56,9 +56,9 @@ bool CDrvDispatch::Process(const char* a_task, std::string_view a_firstCommand)
     return m_isDriverClosing;
 }
 
-// Handles a task in which no known command was found, for example because the XML is invalid.
-// a_command is the name of the first command. If this is <interfaceopen> or <interfaceclose>,
-// Process returns true, so that the driver is destroyed.
+// Handles a task that isn't valid XML, has no ID, or begins with an unknown command. a_command is
+// the name of the first command, which can also be read from invalid XML. If it is <interfaceopen>
+// or <interfaceclose>, Process returns true, so that the driver is destroyed.
 //
 // If the scanner isn't available, the reply may report this instead of the error in the task.
 void CDrvDispatch::HandleUnknownCommand(std::string_view a_command)

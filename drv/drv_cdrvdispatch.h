@@ -29,7 +29,8 @@ public:
     bool Process(const char* a_task, std::string_view a_firstCommand);
 
     // Returns true if one of the task's commands has DrvCommand::interruptsSettingsWindow set.
-    // Thread-safe. a_firstCommand is the name of the first command.
+    // Thread-safe. a_firstCommand is the name of the first command, which is checked even if a_task
+    // isn't valid XML.
     bool DoesTaskInterruptSettingsWindow(const char* a_task, std::string_view a_firstCommand) const;
 
     // Returns all groups of commands.

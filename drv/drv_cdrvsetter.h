@@ -59,8 +59,9 @@ public:
     // value, otherwise an empty setting. Call this before you change *a_settingToChange, and pass
     // the result to CopyToLinkedCameras afterwards.
     //
-    // The front side must be changed first. So if *a_settingToChange belongs to the rear side, the
-    // function swaps *a_settingToChange and the result.
+    // If both sides must have the same value, the front side must be changed first, except for
+    // DB_ID_CAMERAENABLE. So if *a_settingToChange belongs to the rear side, the function swaps it
+    // with the result.
     static DbSetting SelectFirstSideAndGetOther(CDatabase& a_database,
                                                 DbSetting* a_settingToChange);
     // Copies the value of a_setting to all cameras that must have the same value. a_linkedSide is

@@ -11,13 +11,13 @@ class DrvPnpFilter {
 public:
     explicit DrvPnpFilter(CDatabase& a_database) : m_database(a_database) {}
 
-    // Removes the flatbed that belongs to the open scanner from a_deviceListXml, a <pnpchange>
-    // element. Returns the rest, or "" if no device remains. If this flatbed is a separate
-    // accessory, the function also removes all other scanners while the flatbed is connected.
+    // Removes the open scanner's flatbed from the <pnpchange> element a_deviceListXml. If this
+    // flatbed is a separate accessory and is connected, also removes all other devices from the
+    // element. Returns the rest of the element, or "" if no device remains.
     //
-    // Exception: the flatbed isn't removed if the element reports that the flatbed has been
-    // disconnected, or connected again. The function then stores the name of the flatbed's device
-    // file in the configuration. The name is empty while the flatbed is disconnected.
+    // Exception: if the element reports that the flatbed has been disconnected, or connected again,
+    // the flatbed stays in the element. The function then also stores the name of the flatbed's
+    // device file in the configuration, or "" if the flatbed has been disconnected.
     std::string RemoveFlatbedOfOpenScanner(const std::string& a_deviceListXml);
 
 private:

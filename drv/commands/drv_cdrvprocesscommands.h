@@ -62,8 +62,8 @@ protected:
     // Writes a reply with the status a_status and the XML text a_reportsXml, which may contain
     // several elements.
     EOSSTS WriteXmlReply(const char* a_status, std::string_view a_reportsXml);
-    // Writes a reply with the status a_status and the result of DrvCreateSheetSortingReport. If
-    // a_reportType is the word "empty", the reply contains no report type.
+    // Writes a reply with the status a_status and the report that DrvCreateSheetSortingReport
+    // creates from a_reportType and a_rulesXml. If a_reportType is "empty", the report has no type.
     EOSSTS WriteSheetSortingReply(const char* a_status, std::string_view a_reportType,
                                   std::string_view a_rulesXml);
     // Writes a reply with the status a_status and the reports that a_addReports adds. If

@@ -9,8 +9,9 @@ class DrvExportCommand : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    // The action "status" queries the progress of a log package. It doesn't lock the scanner, so
-    // that it also works while the scanner is offline or used by another program.
+    // Executes <export>. Locks the scanner, except for the action "status": this action queries the
+    // progress of a log package, and must also work while the scanner is offline or used by another
+    // program.
     EOSSTS ExitExport(const DrvRequest& a_command)
     {
         DrvScannerLock scanner;

@@ -240,8 +240,8 @@ private:
         m_set.numbers[a_name] = number.value_or(0);
         return number ? OS_STS_SUCCESS : FailWithReason("badvalue", text.c_str());
     }
-    // Stores the numbers in the child elements of a_parent whose names are in a_names. The keys in
-    // m_set.numbers are these names, preceded by a_namePrefix.
+    // Copies the numbers from the child elements a_names of a_parent to m_set.numbers. The keys
+    // there are the names of the elements, preceded by a_namePrefix.
     EOSSTS ReadNumberElements(const OsXmlNode& a_parent, const std::string& a_namePrefix,
                               std::initializer_list<std::string_view> a_names)
     {

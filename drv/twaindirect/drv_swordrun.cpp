@@ -43,9 +43,9 @@ public:
     }
     bool AreSidesSame() const { return m_isOneSource && m_hasFront && m_hasRear; }
 
-    // Adds a pixel format of the current source, and turns on its cameras if necessary. Returns the
-    // cameras whose settings have to be changed. If both sides have the same settings, this is only
-    // the front camera.
+    // Adds a pixel format of the current source, and turns on the cameras for this format if
+    // necessary. Returns the cameras whose settings have to be changed. If both sides get the same
+    // settings, this is only the front camera.
     std::vector<EDBBIN> Add(int a_imageFormat)
     {
         const bool isColor = a_imageFormat != DB_ID_IMAGEFORMAT_ENUM_BW;
@@ -188,7 +188,8 @@ static void ApplyAttribute(CDatabase& a_database, CSwordAttribute& a_attribute, 
     const DbSetting enabled = switchId == DB_ID_UNDEFINED ? DbSetting() : DbGetSetting(switchId);
     const int before = enabled.GetNumber();
     if (enabled) {
-        // The scanner refuses the value while this switch is off.
+        // The length above which a sheet counts as a multifeed can't be set while
+        // DB_ID_MULTIFEEDLENGTHENABLED is off.
         enabled.SetIfSupported(DB_ID_MULTIFEEDLENGTHENABLED_ENUM_TRUE);
     }
     for (CSwordValue& value : a_attribute.children) {
@@ -267,9 +268,9 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
 
 // ---- Streams
 
-// Sets DB_ID_PAGESIZELIMIT again, the length above which a sheet counts as a multifeed. While a
-// region still had its default length, the driver may have increased this setting to the length of
-// the region.
+// Restores the value that the task specifies for DB_ID_PAGESIZELIMIT, the length above which a
+// sheet counts as a multifeed. The driver may have increased this setting while a region still had
+// its default length.
 static void ReapplyMaxDocumentLength(CDatabase& a_database, CSwordStream& a_stream)
 {
     for (CSwordSource& source : a_stream.children) {

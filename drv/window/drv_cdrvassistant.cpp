@@ -235,8 +235,8 @@ void CDrvAssistant::OnProgramConnected()
                                  "\t\t</reportinquiry>\n\t</interfaceopen>\n");
 }
 
-// Releases the images that the assistant was showing. If a question is open, the scanner gets the
-// answer that it has proposed itself.
+// Releases the images that the assistant was showing. If a question is open, answers it as the
+// scanner has proposed.
 void CDrvAssistant::OnProgramEnded()
 {
     DeferredActions actions;

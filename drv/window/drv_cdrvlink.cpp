@@ -160,8 +160,8 @@ bool CDrvLink::Connect()
 }
 
 // Opens a channel to which the settings window or the assistant can connect. If the configured port
-// isn't available, uses another port. Returns false instead if the driver doesn't start the program
-// itself, because the program then only knows the configured port.
+// isn't available, uses another port, but only if the driver starts the program itself and can tell
+// it the port. Otherwise returns false.
 bool CDrvLink::Open(COsSocket* a_channel, EOSSOCKETTYPE a_type, EOSCFGTAG a_port,
                     const char* a_name)
 {

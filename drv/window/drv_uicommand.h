@@ -71,13 +71,14 @@ public:
     CDrvUiCommands& operator=(const CDrvUiCommands&) = delete;
 
     // Ends operations that commands of this group have started. Called when the driver closes the
-    // settings window or ends its program.
+    // settings window, or ends the window's program.
     virtual void EndOperationsStartedByWindow() {}
-    // Refuses the command a_request and returns true if the settings window has been closed.
+    // Refuses the command a_request if the settings window has been closed. Returns true if the
+    // command has been refused.
     //
     // If a_needsScanner is true, also refuses the command while a scan is running. Exception: if
-    // this is the scan of a preview that the window already shows, the function ends the scan
-    // instead.
+    // the running scan is for a preview that the window already shows, the function ends this scan
+    // and returns false.
     bool RefuseIfWindowClosedOrScanning(const DrvUiRequest& a_request, bool a_needsScanner);
 
 protected:
@@ -89,7 +90,7 @@ protected:
     {
         SendStatusReply(a_request, a_isDone ? DRV_STS_SUCCESS : DRV_STS_FAIL, a_reports);
     }
-    // Replies with all settings that the settings window has registered (CreateFullReport).
+    // Replies with a report about all settings that the settings window needs (CreateFullReport).
     void SendAllSettings(const DrvUiRequest& a_request)
     {
         SendStatusReply(a_request, DRV_STS_SUCCESS, m_reports.CreateFullReport());

@@ -39,8 +39,8 @@ public:
         }
         m_gui.Messages().StoreUserAnswer(dialog, GetPressedButton(a_request));
     }
-    // <messagecleared> doesn't say in which dialog the user has pressed a button. The answer is
-    // stored for the open question.
+    // <messagecleared> doesn't say in which dialog the user has pressed a button, so the button
+    // counts as the answer to the question that is currently open.
     void OnMessageCleared(const DrvUiRequest& a_request)
     {
         SendStatusReply(a_request, true);

@@ -40,9 +40,9 @@ public:
 
     // Returns a report with the image areas of the current camera's windows.
     std::string ReportImageAreasOfCamera() { return ReportImageAreasOfCamera(m_registeredIds); }
-    // Returns a report with the values of the registered settings.
+    // Returns a report with the values of the settings that the settings window has registered.
     std::string ReportValues() { return ReportValues(m_registeredIds); }
-    // Returns a report with the access of the registered settings.
+    // Returns a report with the access of the settings that the settings window has registered.
     std::string ReportAccesses() { return ReportAccesses(m_registeredIds); }
     // Returns the unknown keywords from the last call of CreateFullReportForSettings. If all of its
     // keywords were known, returns the unknown keywords from RegisterSettingsToReport. A keyword is

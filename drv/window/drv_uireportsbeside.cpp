@@ -14,9 +14,8 @@
 #include "drv/window/drv_uitext.h"
 #include "os/base/os_coslog.h"
 
-// Reports the image area of each window of the current camera. All areas get the same <windowid>,
-// the name of the current window, because the settings window's program only reads the camera from
-// <windowid>.
+// Reports the image area of each window of the current camera. <windowid> names the current window
+// for all areas. This is sufficient, because the program `pellogui` only reads the camera from it.
 std::string CDrvUiReports::ReportImageAreasOfCamera(const Ids& a_ids)
 {
     static constexpr std::pair<const char*, EDBID> s_frame[] = {
@@ -48,8 +47,7 @@ std::string CDrvUiReports::ReportImageAreasOfCamera(const Ids& a_ids)
             }
         }
     }
-    // Mark the setting for the camera's current window as changed, so that the next report of
-    // changes contains the name of this window.
+    // Mark DB_ID_WINDOWBIN as changed, so that the next report of changes names the current window.
     m_database.NotifySet(DB_NOTIFY_VALUE, tag.GetSettingObject());
     return DrvUiCreateParentElement("reportwindows", windows);
 }

@@ -33,8 +33,9 @@ public:
 
     // ---- Calibration
 
-    // Begins a calibration and runs it immediately. The exception is the contrast of the scanner's
-    // display. The user adjusts this contrast, so the function only shows a message.
+    // Begins a calibration and runs it immediately. If the contrast of the scanner's display is to
+    // be calibrated, the function shows a message instead of running the calibration, because the
+    // user adjusts the contrast.
     void BeginCalibration(const DrvUiRequest& a_request)
     {
         DevCalibration& calibration = m_device.Calibration();

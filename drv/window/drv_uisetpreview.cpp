@@ -49,9 +49,9 @@ constexpr Condition s_isForced = [](const SettingChange& a_change) {
 constexpr Condition s_showsDetails = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically || a_change.isHighQuality;
 };
-// Returns true if the user is asked before a preview from another camera is scanned. On the
-// flatbed, the user must turn over the sheet before its rear side is scanned, so the user may be
-// asked even if previews are updated automatically.
+// Returns true if the user is asked before a preview from another camera is scanned. If previews
+// are updated automatically, the user is only asked on the flatbed, to turn over the sheet before
+// its rear side is scanned.
 constexpr Condition s_asksBeforeOtherCamera = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically ||
            (!a_change.isHighQuality && DbIsRearBin(DbGetBin(a_change.value)) &&
