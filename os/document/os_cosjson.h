@@ -65,7 +65,8 @@ public:
     // text, and the caller must release it with OsMemFree. Otherwise *a_text must be a buffer for
     // 65,536 characters.
     bool EditMakeString(wchar_t** a_text);
-    // Makes EditMakeString fail until the next Load. The document remains unchanged.
+    // Makes EditMakeString fail until the next Load. The other functions can still use the
+    // document. Returns true.
     bool EditClear();
     // Not implemented: returns true, but doesn't change the document.
     bool EditAdd(const char* a_path, const char* a_name, const char* a_value, EPROPERTYTYPE a_type);

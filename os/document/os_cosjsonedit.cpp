@@ -5,7 +5,8 @@
 #include "os/base/text/os_coslocale.h"
 #include "os/document/os_cosjsonimpl.h"
 
-// The size of the buffer that callers can pass to EditMakeString, in characters.
+// If a caller passes its own buffer to EditMakeString, the buffer must have this size, in
+// characters.
 static constexpr size_t s_editSize = 65536;
 
 static void AppendSiblingsAsJson(const OsJsonProperty* a_firstSibling, int a_indentLevel,

@@ -5,8 +5,8 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/document/os_cosjsonimpl.h"
 
-// The letters with which the names of XML elements begin, in the order of EPROPERTYTYPE. For
-// example, the name of a string begins with "s".
+// The letter for each type of value, in the order of EPROPERTYTYPE. The name of the XML element for
+// a value begins with this letter. For example, a string with the name "title" becomes <s:title>.
 static constexpr std::string_view s_letters = "zaosbnu";
 
 static std::string GetXmlElementName(const OsJsonProperty& a_property)

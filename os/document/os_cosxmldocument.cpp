@@ -341,8 +341,8 @@ void Parser::RecordMixedContent(const char* a_contentEnd)
     const char* begin = m_text + open.name + open.nameLength + 1;
     while (++index < m_atoms.Count()) {
         const OsXmlAtom& atom = m_atoms[index];
-        // The content of an element with child elements remains as it is written, including the
-        // CDATA sections.
+        // The element has a child element. So its content is the unchanged text between its tags,
+        // including the markers of CDATA sections.
         if (atom.type != OS_XML_TYPE_PROPERTY) {
             open.data = GetOffset(begin);
             open.dataLength = static_cast<uint32_t>(a_contentEnd - begin);
@@ -447,9 +447,9 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
                                    : JoinPartsOfMixedContents(length + s_tail.size());
 }
 
-// For each element in m_mixedContents, appends a copy of its content to m_text. In the copy, the
-// parts are joined into a single CDATA section. The original doesn't change, because outer elements
-// contain it, too.
+// For each element in m_mixedContents, appends a copy of its content to m_text. In the copy, text
+// and CDATA sections are joined into a single CDATA section. The original must stay unchanged,
+// because it is also part of the content of the outer elements.
 EOSSTS OsXmlDocument::JoinPartsOfMixedContents(size_t a_textLength)
 {
     std::string joined;

@@ -85,8 +85,9 @@ private:
     uint32_t m_increment = 256;
 };
 
-// The original position of an element's content that consists of several parts, such as text and
-// CDATA sections. The atom of the element refers to a copy in which these parts are joined.
+// Where the content of an element is in the text of the document, if this content consists of
+// several parts, such as text and CDATA sections. The element's OsXmlAtom refers to a copy in which
+// the parts are joined.
 struct OsXmlMixedContent {
     uint32_t element; // index of the element in the list of atoms
     uint32_t begin;   // offset of the content in the text
@@ -147,7 +148,7 @@ private:
 
     EOSSTS JoinPartsOfMixedContents(size_t a_textLength);
 
-    // The text, followed by the contents that JoinPartsOfMixedContents has joined.
+    // The text of the document. JoinPartsOfMixedContents appends copies of some contents to it.
     OsBuffer<char> m_text;
     std::vector<OsXmlMixedContent> m_mixedContents;
     // The number of blanks that Load has removed from the start of the text.

@@ -53,8 +53,8 @@ public:
 
 private:
     bool IsDocumentLoaded() const; // logs an error if no document is loaded
-    // Returns true and logs an error if Dispatch is running. a_operation is the name of the
-    // function that isn't allowed then.
+    // Returns true and logs an error if Dispatch is running. The error names a_operation, the
+    // function that can't be called during Dispatch.
     bool IsHandlerRunning(const char* a_operation) const;
     // *a_element receives the element at the cursor. Returns OS_STS_NOTHING if the document has no
     // elements.
@@ -86,8 +86,8 @@ private:
     OsXmlDocument m_document;
 
     // The stack of cursor positions. m_cursor[m_top] is the current element, and the entries before
-    // it were saved by Push. While Dispatch calls functions, the entries before m_bottom don't
-    // change.
+    // it were saved by Push. The handlers that Dispatch calls can't remove the entries before
+    // m_bottom.
     const OsXmlAtom* m_cursor[64] = {};
     int m_top = 0;
     int m_bottom = 0;

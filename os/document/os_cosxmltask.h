@@ -79,7 +79,7 @@ public:
     int SetTaskBuffer(const char* a_text);
     // Changes the id of the task.
     void SetId(int64_t a_id);
-    // Changes the reply id of this task: the id of the task to which it replies.
+    // If this text is a reply, changes the id of the task that the reply answers.
     void SetReplyId(int64_t a_replyId);
     // Updates the length in the start tag, after a caller has changed the text in the buffer.
     void SetBytes();
@@ -95,8 +95,8 @@ public:
     static const char* ReportStatusNotowner();     // reply with the status "notowner"
 
     // Turns a_reply, the reply of another library such as a device library, into a reply of this
-    // library to a_request. The new reply has the next id of a_counter. It is written to a_writer,
-    // and the function returns its text.
+    // library to a_request. Increments *a_counter, which becomes the id of the new reply. Writes
+    // the new reply to a_writer, and returns its text.
     //
     // If a_reply is null or empty, or doesn't fit into a_writer, returns a reply with the status
     // "fail". If a_reply has no </task> tag, returns a_reply itself.

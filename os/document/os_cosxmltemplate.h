@@ -52,8 +52,9 @@ struct OsXmlTemplateNode {
 
 class OsXmlTemplate {
 public:
-    // Parses a template, and finds the functions that it names. a_module is the handle of the
-    // library that contains the functions.
+    // Parses a template, and finds the functions that it names. a_objects are the objects to which
+    // these functions can belong, and a_module is the handle of the library that contains the
+    // functions. For a_atomIncrement, see COsXml::SetDispatchAtomIncrement.
     EOSSTS Load(const char* a_text, size_t a_length, int a_atomIncrement,
                 const std::vector<OsXmlObject>& a_objects, void* a_module);
 

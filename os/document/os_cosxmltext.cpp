@@ -33,7 +33,8 @@ static std::basic_string_view<Char> FindTextBetween(std::basic_string_view<Char>
     }
     a_xml.remove_prefix(begin + a_start.size());
     size_t end = OsXmlFindEndTag(a_xml, a_end);
-    // If a CDATA section has no end, OsXmlFindEndTag finds nothing. Then accept any a_end.
+    // If a CDATA section has no end, OsXmlFindEndTag finds nothing. Then use the first a_end, even
+    // if it is in the CDATA section.
     end = end == a_xml.npos ? a_xml.find(a_end) : end;
     return end == a_xml.npos ? std::basic_string_view<Char>() : a_xml.substr(0, end);
 }

@@ -11,7 +11,8 @@
 
 // Returns the name of the element at the cursor, or an empty string if there is no element.
 std::string OsXmlCurrentName(const COsXml& a_xml);
-// Returns the complete content of the element at the cursor, or an empty string if there is no
+// Returns everything between the tags of the element at the cursor, however long it is. If the
+// content is a CDATA section, its markers are removed. Returns an empty string if there is no
 // element.
 std::string OsXmlCurrentContent(const COsXml& a_xml);
 // Returns the value of an attribute of the element at the cursor, or std::nullopt if the element

@@ -58,15 +58,17 @@ enum EOSBOOL : int { OS_BOOL_FALSE = 0, OS_BOOL_TRUE = 1 };
 // How COsFile::SharedLibraryGetProc converts a function name into the symbol that it searches for.
 enum EOSFILEMANGLE : int {
     OS_FILEMANGLE_NONE = 1, // the symbol is the name itself
-    OS_FILEMANGLE_XML = 2,  // converts "A_B" to the symbol of A::A_B(OsXmlCallback*)
-    // For functions of the simulator: converts "A_B" to the symbol of A::A_B(SimCallback*).
-    // "A_Create" and "A_Destroy" are always converted to the symbols of CSimTolvane_Create and
-    // CSimTolvane_Destroy, which aren't members of a class.
+    // Converts "Class_Function" to the symbol of Class::Class_Function(OsXmlCallback*).
+    OS_FILEMANGLE_XML = 2,
+    // For the simulator: converts "Class_Function" to the symbol of
+    // Class::Class_Function(SimCallback*). Exception: for any class, "Class_Create" and
+    // "Class_Destroy" are converted to the symbols of the global functions CSimTolvane_Create and
+    // CSimTolvane_Destroy.
     OS_FILEMANGLE_SIMULATOR = 3,
 };
-// A flag for COsFile::SharedLibraryLoad, which doesn't change where libraries are found. It only
-// sets LD_LIBRARY_PATH while the alternate library (a_alternate) is being loaded, but the dynamic
-// linker reads this variable only when the process starts.
+// A flag for COsFile::SharedLibraryLoad. It has no effect on where libraries are found: it sets
+// LD_LIBRARY_PATH while the alternate library (a_alternate) is being loaded, but the dynamic linker
+// reads this variable only when the process starts.
 enum : unsigned { OS_SHAREFLAG_ALTSEARCH = 1 };
 
 // A file or folder that COsFile::FindFirst or FindNext has found. For a symbolic link, the type,
@@ -165,8 +167,8 @@ public:
     // locked it. If this object itself has locked the range, this function unlocks it.
     EOSSTS TestLock(uint32_t a_offset, uint32_t a_length);
     // Prevents forked child processes from using this file and from sharing its locks. Call this
-    // function directly after Open, because it sets the file position to 0 and releases all locks,
-    // including the lock of OS_FILESHARE_NONE.
+    // function directly after Open, because it sets the file position to 0 and releases all locks.
+    // The lock that Open has acquired for OS_FILESHARE_NONE is lost, too.
     void KeepFromForks();
 
     // Reads a complete file and appends a NUL. If a_size is 0, the caller must free *a_text with
@@ -269,7 +271,8 @@ public:
     // which can also match the folders "." and "..". Call FindNext for further matches, and finally
     // FindClose. In this library, OsForEachEntry is easier to use.
     static EOSSTS FindFirst(const char* a_name, OsFileInfo* a_info);
-    // Finds the next match. Returns OS_STS_FILENOTFOUND if there is none.
+    // Finds the next file or folder that matches the a_name passed to FindFirst. Returns
+    // OS_STS_FILENOTFOUND if there is none.
     static EOSSTS FindNext(OsFileInfo* a_info);
     // Ends the search that FindFirst has started, and clears *a_info.
     static EOSSTS FindClose(OsFileInfo* a_info);
@@ -363,8 +366,9 @@ public:
     // Like the other MonitorStart, but watches only the file a_file. a_name is ignored.
     EOSSTS MonitorStart(const char* a_name, const char* a_file, EOSSTS (*a_callback)(void*),
                         void* a_argument);
-    // Stops watching, and waits if the callback is running on another thread. Don't call this
-    // function while you hold a lock that the callback acquires.
+    // Stops watching the file or folder that was passed to MonitorStart. If the callback is running
+    // on another thread, waits until it returns. So don't call this function while you hold a lock
+    // that the callback acquires.
     void MonitorStop();
     // Returns details of the current or last watch. *a_isInitial is true while MonitorStart itself
     // calls the callback. *a_status is an error if the watched file or folder no longer exists.
@@ -376,9 +380,9 @@ public:
     // null before the first call. Later calls free the previous list. If a single file is watched,
     // returns true and doesn't change *a_list.
     //
-    // The files are already compared before the callback of MonitorStart is called. So in the
-    // callback, this function normally lists all existing files as unchanged, even new ones. It
-    // still lists deleted files as deleted.
+    // The monitor itself compares the files before it calls the callback of MonitorStart. So if a
+    // folder is watched, this function normally returns false in the callback, and lists all
+    // existing files as unchanged, even new ones. It still lists deleted files as deleted.
     bool SnapshotCompare(OsFileSnapshot** a_list);
     // Frees the list that SnapshotCompare has returned. Also makes SnapshotCompare forget the files
     // that it has listed as deleted. Otherwise, later lists could contain them again.

@@ -67,7 +67,8 @@ public:
     void FreeLibrary();
 
     // Watches the file a_path if a_patterns is null, otherwise the folder a_path. The callback
-    // receives a_file, and can get a_argument from MonitorGetInfo.
+    // receives a_file, and can get a_argument from MonitorGetInfo. For a_name, see
+    // COsFile::MonitorStart.
     EOSSTS MonitorStart(COsFile* a_file, const char* a_name, const char* a_path,
                         const char* a_patterns, EOSSTS (*a_callback)(void*), void* a_argument);
     void MonitorStop();

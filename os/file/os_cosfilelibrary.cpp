@@ -31,11 +31,11 @@ static std::string MangleHandlerName(const std::string& a_functionName,
            part(function.substr(0, underscore)) + part(function) + "EP" + part(a_parameterClass);
 }
 
-// Returns the linker symbol of a function of the simulator, whose parameter is a SimCallback*. As
-// in MangleHandlerName, a_functionName consists of a class, an underscore and a member function.
+// Returns the linker symbol of a function of the simulator, whose parameter is a SimCallback*.
+// a_functionName has the form "Class_Function", as in MangleHandlerName.
 //
-// Exception: if "Create" or "Destroy" follows the underscore, a_functionName stands for the
-// function CSimTolvane_Create or CSimTolvane_Destroy, which isn't a member of a class.
+// Exception: for any class, "Class_Create" and "Class_Destroy" stand for the global functions
+// CSimTolvane_Create and CSimTolvane_Destroy.
 static std::string MangleSimulatorFunctionName(const std::string& a_functionName)
 {
     const size_t colons = a_functionName.find("::");

@@ -78,8 +78,8 @@ bool COsFileMonitor::SetWatchUnlessStopping(const std::shared_ptr<OsFileWatch>& 
     {
         const OsGuard guard(m_lock);
         if (m_stoppingThreads > 0) {
-            // The thread in Stop waits until the monitor's thread ends. A new watch would keep the
-            // monitor's thread running.
+            // Another thread has called Stop, and is waiting until the monitor's thread ends. A new
+            // watch would keep the monitor's thread running.
             return false;
         }
         m_watch = a_watch;

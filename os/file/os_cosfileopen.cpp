@@ -21,20 +21,21 @@ struct OpenMode {
     int flags;
 };
 
-// The flags for each EOSFILEACCESS (row) and EOSFILEOPEN (column). If OpenMode::name begins with
-// "w", Open truncates the file.
+// How Open opens a file. The rows are the values of EOSFILEACCESS. The columns are
+// OS_FILEOPEN_CREATE, OS_FILEOPEN_EXISTING, OS_FILEOPEN_ALWAYS and OS_FILEOPEN_TEMPORARY. If the
+// name of a mode begins with "w", such as "w+", Open truncates the file.
 //
-// With OS_FILEACCESS_READ (the first row), Open never creates a file. Nevertheless, CREATE and
-// TEMPORARY require the permission to write to the file.
+// With OS_FILEACCESS_READ, Open never creates a file. Nevertheless, OS_FILEOPEN_CREATE and
+// OS_FILEOPEN_TEMPORARY require the permission to write to the file.
 constexpr OpenMode s_modes[3][4] = {
-    // OS_FILEACCESS_READ: CREATE, EXISTING, ALWAYS, TEMPORARY
+    // row OS_FILEACCESS_READ
     {{"r+", O_RDWR}, {"r", O_RDONLY}, {"r", O_RDONLY}, {"r+", O_RDWR}},
-    // OS_FILEACCESS_WRITE: the same columns
+    // row OS_FILEACCESS_WRITE
     {{"w", O_WRONLY | O_CREAT},
      {"r+", O_RDWR},
      {"r+", O_RDWR | O_CREAT},
      {"w", O_WRONLY | O_CREAT}},
-    // OS_FILEACCESS_READWRITE: the same columns
+    // row OS_FILEACCESS_READWRITE
     {{"w+", O_RDWR | O_CREAT}, {"r+", O_RDWR}, {"r+", O_RDWR | O_CREAT}, {"w+", O_RDWR | O_CREAT}},
 };
 

@@ -257,8 +257,8 @@ bool OsFileReplacer::ReplaceFolder() const
     } else if (!isAside && errno != ENOENT) {
         return false;
     }
-    // Another process may create the target folder again at this moment. In this case, that folder
-    // is replaced, too.
+    // The old folder is no longer at m_targetPath. If another process has created a new folder
+    // there in the meantime, that folder is replaced, too.
     const auto takePlace = [this](const std::string& a_path) {
         int tries = 10;
         while (rename(a_path.c_str(), m_targetPath.c_str()) != 0) {

@@ -37,9 +37,11 @@ public:
     // files.
     bool CopyPermissions() const;
 
-    // Replaces the old version with the new version. If a_flush is true, waits until the data of a
-    // file is on the disk. If a_overwrite is false, returns OS_STS_ALREADYEXISTS instead of
-    // replacing an existing file. a_overwrite may only be false if a_flush is true.
+    // Replaces the old version with the new version. If a_flush is true, waits until the new
+    // version is on the disk. For folders, a_flush has no effect.
+    //
+    // If a_overwrite is false, returns OS_STS_ALREADYEXISTS instead of replacing an existing file.
+    // a_overwrite may only be false if a_flush is true.
     EOSSTS Commit(bool a_overwrite = true, bool a_flush = true);
 
 private:

@@ -193,7 +193,8 @@ bool OsFileWatch::HasFileChanged(const std::string& a_path)
 {
     std::optional<uint64_t> checksum = HashFileContent(a_path);
     if (!m_file.empty()) {
-        // The time alone isn't sufficient, because two changes can get the same time.
+        // For a single file, a new modification time also counts as a change. The time is combined
+        // with the checksum of the content, because two changes can get the same time.
         checksum = OsHashString(GetModificationTimeText(a_path), checksum.value_or(0));
     }
     if (!checksum) {

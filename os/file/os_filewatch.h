@@ -44,9 +44,9 @@ public:
     // be watched.
     static std::shared_ptr<OsFileWatch> WatchFile(const std::string& a_file);
 
-    // Waits until the watched files differ from the previous comparison (see Compare), then returns
-    // CHANGED. Returns FAILED if the files can't be watched any more, for example because the
-    // folder was deleted.
+    // Waits until the watched files have changed since the previous comparison (see Compare), then
+    // returns CHANGED. Returns FAILED if the files can't be watched any more, for example because
+    // the folder was deleted.
     Event WaitForChange();
     // Makes WaitForChange return STOPPED, both in a current call and in all later calls.
     void Stop();
@@ -55,8 +55,8 @@ public:
     // null, *a_list receives a list of the watched files, which says how each file has changed.
     // Initialize *a_list with null before the first call. Later calls free the previous list.
     bool Compare(OsFileSnapshot** a_list = nullptr);
-    // Makes Compare forget the files that it has found to be deleted. Otherwise, later lists would
-    // contain them again.
+    // Makes Compare forget the files that it has found to be deleted. Otherwise, it would list them
+    // again each time.
     void ForgetDeletedFiles();
     // Returns true if a folder is watched, and false if a single file is watched.
     bool IsWatchingFolder() const { return m_file.empty(); }

@@ -12,8 +12,8 @@
 // part of the key's name.
 class OsIniText {
 public:
-    // The maximum size in bytes of an INI file that can be changed. It is also the default for
-    // a_maxBytes of the constructor.
+    // INI files with more bytes than this can't be changed. This is also the default for the
+    // constructor's a_maxBytes.
     static constexpr size_t ms_maxFileSize = 8192;
 
     OsIniText() = default;

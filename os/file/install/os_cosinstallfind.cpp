@@ -228,8 +228,8 @@ EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
     }
     const std::vector<std::string> usbDevices = ReadConnectedHardwareIds();
 
-    // If several statuses apply to a driver, the last one is stored. For example, "online" replaces
-    // "folder".
+    // If several of the following checks apply to a driver, the last of them sets the status. For
+    // example, "online" (a scanner is connected) replaces "folder" (the driver's folder exists).
     for (const OsFileProductList* product : GetProductsOfBrand()) {
         OsInstallDriverItem item = CreateDriverItem(*product);
         const std::string folder = OsGetDriversFolder() + '/' + item.name;

@@ -39,8 +39,8 @@ private:
     // Returns the products in m_products that belong to the configured brand.
     std::vector<const OsFileProductList*> GetProductsOfBrand() const;
     // Returns true if a_folder contains a driver that m_products lists for the configured brand.
-    // a_driverKind is "adf", "flatbed", or empty for all drivers. Drivers that a_deletion has
-    // deleted in its dry run are ignored.
+    // a_driverKind is "adf", "flatbed", or empty for all drivers. If a_deletion is a dry run,
+    // ignores the drivers that would have been deleted by now.
     bool ContainsDriverOfBrand(const OsDriverDeletion& a_deletion, const std::string& a_folder,
                                const std::string& a_driverKind) const;
     // Returns true if a_folder contains a driver that isn't in the caller's list of products. This

@@ -3,7 +3,8 @@
 // A rotation is identified by its start, which is a position in the block. The previous rotation is
 // the one that starts one position earlier, and the next rotation starts one position later. A
 // rotation is called low if it is smaller than the next rotation, otherwise high. A low rotation is
-// called a valley if the previous rotation is high.
+// called a valley if the previous rotation is high. So a valley is smaller than both the previous
+// and the next rotation.
 //
 // If the valleys are already sorted, a sweep sorts all other rotations in two passes:
 // - The first pass visits the rotations from the smallest to the largest. If the previous rotation
@@ -42,20 +43,21 @@ struct OsRotationTables {
     // The starts of the valleys (see the start of this file) in descending order. But if a valley
     // starts at 0, it comes first.
     std::vector<uint32_t> valleys;
-    // The positions of the valleys (the local minima of the text), sorted by the text that begins
-    // there. The first element is unused.
+    // The starts of the valleys (see the start of this file), in the order from the smallest valley
+    // to the largest. sorted[0] is unused.
     std::vector<uint32_t> sorted;
-    // For each symbol, the index in `sorted` of the last valley (local minimum of the text) that
-    // begins with this symbol or a smaller one.
+    // For each symbol, the index in `sorted` of the last valley whose first symbol is this symbol
+    // or a smaller one.
     std::vector<uint32_t> sortedEnd;
     // For the valley (see the start of this file) that starts at the position p, lengths[p / 2] is
-    // the distance to the next valley, and numbers[p / 2] is the number of the valley. Valleys are
-    // at least two positions apart, so no two of them have the same index.
+    // the distance to the next valley, and numbers[p / 2] is the number that NumberValleys has
+    // assigned to the valley. Valleys are at least two positions apart, so no two of them have the
+    // same index.
     std::vector<uint32_t> lengths;
     std::vector<uint32_t> numbers;
-    // The numbers of the valleys (the local minima of the original text) in the order in which the
-    // valleys follow each other. The whole sequence is stored twice, one copy after the other.
-    // SortValleys calls itself with this sequence.
+    // The numbers that NumberValleys has assigned to the valleys, in the order in which the valleys
+    // follow each other in the text. SortValleys calls itself to sort the rotations of this
+    // sequence. The sequence is stored twice in succession (see Text).
     std::vector<uint32_t> text;
 };
 
@@ -92,16 +94,16 @@ void FindValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
         a_tables.valleys[valleys] = start + 1 < length ? start + 1 : start + 1 - length;
         valleys += isNextLow & ~isLow;
         a_tables.lowEnd[symbols[start]] += isLow;
-        // Counts all rotations, not only the high ones (see the start of this file).
-        // ComputeGroupBounds subtracts the low ones.
+        // highEnd first counts the high and the low rotations together. ComputeGroupBounds
+        // subtracts the low ones, which lowEnd counts.
         ++a_tables.highEnd[symbols[start]];
         isNextLow = isLow;
     }
     a_tables.valleys.resize(valleys);
 }
 
-// Computes the position of each group in a_tables.highs and a_tables.lows (see OsRotationTables).
-// FindValleys has counted the rotations in each group.
+// Computes the position of each group in a_tables.highs and a_tables.lows, from the group sizes
+// that FindValleys has counted. A group consists of the rotations with the same first symbol.
 void ComputeGroupBounds(OsRotationTables& a_tables)
 {
     const size_t alphabet = a_tables.highEnd.size();
@@ -120,10 +122,11 @@ void ComputeGroupBounds(OsRotationTables& a_tables)
     a_tables.lows.resize(low);
 }
 
-// Sorts all rotations by a sweep (see the start of this file), based on the order of the valleys in
-// a_tables.sorted. Calls a_visit for each rotation, from the largest to the smallest, with three
-// arguments: the start of the rotation, the symbol before this start, and whether the rotation is a
-// valley.
+// Sorts all rotations, based on the order of the valleys in a_tables.sorted. The start of this file
+// explains what valleys are, and how this method (a sweep) works.
+//
+// Calls a_visit for each rotation, from the largest to the smallest, with three arguments: the
+// start of the rotation, the symbol before this start, and whether the rotation is a valley.
 template <class Symbol, class Take>
 void SortRotationsFromValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables,
                               const Take& a_visit)
@@ -169,7 +172,7 @@ void SortRotationsFromValleys(const Text<Symbol>& a_text, OsRotationTables& a_ta
     }
 }
 
-// Sorts the valleys (the local minima of the text) by their first symbol only.
+// Sorts the valleys (see the start of this file) by their first symbol only.
 template <class Symbol>
 void SortValleysByFirstSymbol(const Text<Symbol>& a_text, OsRotationTables& a_tables)
 {
@@ -312,7 +315,7 @@ uint32_t OsBlockTransform::BWTTransform(uint8_t* a_out, const uint8_t* a_block, 
 //
 // The third 'a' in the first column, for example, is the same byte of the original block as the
 // third 'a' in the last column. m_nextRows leads from the row that begins with this byte to the row
-// that ends with it, which is the rotation that starts one position later.
+// that ends with it. That row begins with the next byte of the original block.
 bool OsBlockTransform::BWTUntransform(uint8_t* a_out, const uint8_t* a_bytes, uint32_t a_length,
                                       uint32_t a_row)
 {

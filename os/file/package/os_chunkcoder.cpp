@@ -20,8 +20,8 @@ constexpr size_t s_magicSize = 8;
 // The header of a stream: s_magic, u32 size of this header, u32 size of a block's header, u64 size
 // of the original data.
 constexpr uint32_t s_headerSize = 24;
-// The header of a block: u32 method, u32 row (see OsBlockTransform), u32 original size, u32
-// compressed size.
+// The header of a block: u32 method, u32 row (the result of OsBlockTransform::BWTTransform), u32
+// original size, u32 compressed size.
 constexpr uint32_t s_blockHeaderSize = 16;
 
 constexpr uint8_t s_maxGroupSize = 127; // see PackBits
@@ -102,8 +102,8 @@ uint32_t PackBits(uint8_t* a_out, const uint8_t* a_in, size_t a_length)
         if (*control != 0) {
             open();
         }
-        // The file format requires that this group omits the last of the equal bytes. A later group
-        // contains this byte.
+        // The file format requires that a sequence of equal bytes is stored without its last byte,
+        // which belongs to the next group.
         const uint8_t* const first = a_in++;
         while (end - a_in > 1 && a_in[0] == a_in[1] && a_in - first < s_maxGroupSize) {
             ++a_in;

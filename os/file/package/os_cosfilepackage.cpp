@@ -83,7 +83,8 @@ EOSSTS TreePackager::AddFile(const OsFileProperties& a_file, const std::string& 
     if (status == OS_STS_SUCCESS) {
         status = content.Size64(&size);
     }
-    // The total size in the package's header includes images, even if they aren't added.
+    // Also count image files that are left out of the package, because the total size in its header
+    // includes them.
     m_bytes += size;
     if (status != OS_STS_SUCCESS || OsIsExcludedFromPackage(a_file, m_withImages) ||
         !OsIsPathShortEnoughForPackage(a_pathInPackage)) {

@@ -34,8 +34,8 @@ struct OsFilePackageProgress {
 using OsFilePackageCallback = EOSSTS (*)(OsFilePackageProgress* a_progress);
 
 // Whether COsFile::Package replaces an existing package or adds files to it. The last three values
-// also change where an added folder is stored in the package. Their comments show this for a folder
-// "a" if the first folder in the package is "logs".
+// also change where an added folder is stored in the package. Their comments show the resulting
+// path of a folder "a" in a package whose first folder is "logs".
 enum EOSFILEPACKAGE : uint32_t {
     OS_FILEPACKAGE_NEW = 1,             // replaces the package
     OS_FILEPACKAGE_APPEND = 2,          // adds files to the package

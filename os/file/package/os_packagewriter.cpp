@@ -142,8 +142,8 @@ static EOSSTS CreateErrorTextFile(COsFile* a_file, EOSSTS a_error)
     return OsCreateTemporaryTextFile(a_file, text);
 }
 
-// Compresses a_content, and writes the result after the position at which Add will write the entry.
-// Stores the compressed size in *a_entry.
+// Compresses a_content into the package. Leaves space before the compressed data for the entry,
+// which Add writes later. Stores the compressed size in *a_entry.
 EOSSTS OsPackageWriter::Compress(OsPackageEntry* a_entry, COsFile& a_content,
                                  EOSFILECOMPRESSION a_method, OsFileProgress& a_progress)
 {

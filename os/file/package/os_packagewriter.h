@@ -15,7 +15,7 @@ class OsPackageWriter {
 public:
     ~OsPackageWriter();
 
-    // Starts a new package. Finish will replace an existing file with this path.
+    // Starts a new package. If the file a_path already exists, Finish replaces it.
     EOSSTS Create(const char* a_path);
     // Starts to add files to an existing package, or starts a new package if there is none.
     // *a_firstFolder receives the path of the first folder in the existing package. Waits up to 10

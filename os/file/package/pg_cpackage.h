@@ -28,7 +28,7 @@ enum EPGFIELD : int {
     PG_FIELD_VERSION = 13,
 };
 
-// The component for which a file is intended.
+// Whether a file in a package is intended for the scanner or for the imaging component.
 enum EPGDESTINATION : uint32_t {
     PG_DESTINATION_MIREL = 1, // the imaging component
     PG_DESTINATION_NONE = 2,

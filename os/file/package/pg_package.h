@@ -52,8 +52,8 @@ inline constexpr size_t g_pgMaxVersionLength = 31;
 
 // Converts a_package to the binary table that describes the package in its package file.
 std::string PgFormatPackageTable(const PgPackage& a_package);
-// Returns the description of a package from the table of its file. a_table must have g_pgTableSize
-// bytes.
+// Converts the table in a package file back to the description of the package. a_table must have
+// g_pgTableSize bytes.
 PgPackage PgParsePackageTable(std::string_view a_table);
 
 // Reads the description of a package from the text of a script. If the script contains an error,

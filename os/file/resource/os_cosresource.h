@@ -46,11 +46,13 @@ public:
     EOSSTS FindNext(char* a_name, size_t a_size);
     void FindClose(); // ends the search
 
-    // Returns the version number in the resource a_name. If the file has no such resource, returns
-    // the result of GetVersionInfo, or OS_STS_NOTAVAILABLE if a_noFallback is true.
+    // Copies the version number in the resource a_name to a_buffer. If the file has no such
+    // resource, calls GetVersionInfo instead, or returns OS_STS_NOTAVAILABLE if a_noFallback is
+    // true.
     static EOSSTS GetVersion(const char* a_file, char* a_buffer, size_t a_size, const char* a_name,
                              bool a_noFallback);
-    // Returns the version number of a .NET assembly, and OS_STS_NOTAVAILABLE for other files.
+    // Copies the version number of a .NET assembly to a_buffer. Returns OS_STS_NOTAVAILABLE for
+    // other files.
     static EOSSTS GetVersionInfo(const char* a_file, char* a_buffer, size_t a_size,
                                  bool a_reserved);
     // If a_read is true, copies the resource to a_data, and its size to *a_outSize. Returns
