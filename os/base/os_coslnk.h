@@ -20,13 +20,7 @@ class COsLnkImpl;
 //
 // To find a record, call FindAndLock. Call Unlock only if FindAndLock has returned a record.
 //
-// To append a record, call Add without locking the list. If you need a pointer to the new record,
-// call AddAndLock with a_lock = true instead. Then call Unlock, even if AddAndLock has returned
-// null.
-//
-// To insert a record at another position, first lock the list with FindAndLock or GetFirstAndLock.
-// Then call Add with a_newHead = true to insert the record at the front, or with a_after, the
-// address of the record after which to insert it. In both cases, Add unlocks the list.
+// To add a record, call Add, or AddAndLock if you need a pointer to the new record.
 class OS_EXPORT COsLnk {
 public:
     using Compare = int (*)(const void* a_element, const void* a_key, unsigned a_size);
@@ -37,20 +31,31 @@ public:
     COsLnk(unsigned a_elementSize, unsigned a_poolSize, Compare a_compare = nullptr);
     ~COsLnk();
 
+    // Appends a copy of the record a_data to a list that isn't locked. Returns false on failure.
+    //
+    // To insert the copy at another position, first lock the list with GetFirstAndLock. Then pass
+    // a_newHead = true to insert the copy at the front, or pass the address of the record after
+    // which to insert it as a_after. Add unlocks the list afterwards.
     bool Add(const void* a_data, const void* a_after = nullptr, bool a_newHead = false);
+    // Like Add, but returns a pointer to the new record, or null on failure, and leaves the list
+    // locked. Call Unlock in both cases. Pass a_lock = false if the list is already locked.
     void* AddAndLock(const void* a_data, const void* a_after, bool a_lock, bool a_newHead);
-    // Returns the first record, or null if the list is empty. a_function, a_file and a_line name
-    // the caller and must be set. Pass a_lock = false if the list is already locked. With a_warn =
-    // false, a missing lock isn't logged as an error.
+    // Locks the list and returns the first record, or null if the list is empty. The list stays
+    // locked until you call Unlock. Pass a_lock = false if you have already locked the list.
+    //
+    // a_function, a_file and a_line name the caller and must be set. With a_lock = false and a_warn
+    // = false, a missing lock isn't logged as an error.
     void* GetFirstAndLock(const char* a_function, const char* a_file, int a_line,
                           bool a_lock = true, bool a_warn = true);
     void* GetNext(const void* a_element);
-    // Returns the first record that matches *a_key, or null. The list is locked only if a record is
-    // returned.
+    // Returns the first record that the list's compare function finds equal to *a_key, or null. The
+    // list is locked only if a record is returned.
     void* FindAndLock(const char* a_function, const char* a_file, int a_line, const void* a_key);
-    // Removes the record with the address a_key. If there is none, removes the first record that
-    // matches *a_key. With a_all = true, empties the list and ignores a_key. Pass a_lock = false if
-    // the list is already locked.
+    // Removes the record with the address a_key. If no record has this address, removes the first
+    // record that the list's compare function finds equal to *a_key.
+    //
+    // With a_all = true, empties the list and ignores a_key. Pass a_lock = false if the list is
+    // already locked.
     void Remove(const void* a_key, bool a_all, bool a_lock);
     void Unlock();
     bool IsEmpty();

@@ -18,7 +18,7 @@
 #endif
 
 // The type of a log line. It decides whether the line is written, and whether it is flushed to the
-// disk. "Only while debugging" means that the debug level isn't 0.
+// disk. In the comments below, "only while debugging" means: only if the debug level isn't 0.
 enum EOSLOGFLAG : unsigned {
     OS_LOGFLAG_ERROR = 1,       // error; flushed to the disk
     OS_LOGFLAG_TRACE = 2,       // start of an operation; only while debugging
@@ -100,7 +100,7 @@ public:
     // Returns the state of the TWAIN data source, from 1 to 7, which each log line contains.
     // Returns 9 if no state has been set.
     int GetDsState() const;
-    // Sets the state of the TWAIN data source that the log lines contain.
+    // Sets the state of the TWAIN data source. Each log line contains this state.
     void SetDsState(int a_state);
     // Returns true if the state of the TWAIN data source has been set, that is, if GetDsState
     // doesn't return 9. The driver also sets this state for front ends that don't use TWAIN.

@@ -10,7 +10,8 @@
 
 mode_t OsGetSharedFileMode()
 {
-    // Files with the mode 0 would be useless, so use the default instead.
+    // The default is 0777. It also replaces a configured mode of 0, with which users couldn't open
+    // the files.
     constexpr long everybody = 0777;
     const long mode = OsGetCfgLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, everybody);
     return static_cast<mode_t>(mode == 0 ? everybody : mode);

@@ -33,8 +33,8 @@ public:
         explicit operator bool() const { return m_object != nullptr; }
 
     private:
-        // Adds a_change to the number of References. While the process has only one thread, a
-        // non-atomic addition is sufficient, and faster.
+        // Adds a_change to the number of Reference objects. While the process has only one thread,
+        // a non-atomic addition is sufficient, and faster.
         void ChangeUseCount(int a_change)
         {
             if (__libc_single_threaded != 0) {

@@ -61,8 +61,9 @@ private:
 // pipes. Only the system can follow them.
 bool IsInProc(const std::string& a_path) { return a_path.starts_with("/proc/"); }
 
-// Replaces the trusted links in a path by their targets. Returns false at an untrusted link. The
-// first *a_linkEnd characters of *a_path are then the path of this link.
+// Replaces the symbolic links in a path by their targets. Stops at an untrusted link (see
+// OsOpenFile) and returns false. The first *a_linkEnd characters of *a_path are then the path of
+// this link.
 bool ResolveTrustedLinks(std::string* a_path, size_t* a_linkEnd)
 {
     int links = 40; // maximum number of links, the same as in the Linux kernel

@@ -13,8 +13,9 @@ class COsLogCollectorImpl;
 
 class OS_EXPORT COsLogCollector {
 public:
-    // By default, log data is sent to port 41114 of this computer. The process that collects the
-    // data locks a file in the configured log folder.
+    // By default, processes send their log data to port 41114 of this computer. The process that
+    // collects the data keeps a file in the configured log folder locked, to show that it is
+    // running.
     //
     // a_text may be null, or change one of these defaults:
     // - If a_text is <ip>..</ip><port>..</port>, it sets another address and port.

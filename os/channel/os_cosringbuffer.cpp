@@ -23,8 +23,8 @@ struct OsRingHeader {
     // Otherwise the frequent changes of `position` would slow down the other side when it reads
     // `isWaiting`.
     struct Side {
-        // The number of bytes that the reader has read, or that the writer has written, so far.
-        // Wraps around.
+        // For the reader, the number of bytes that it has read so far. For the writer, the number
+        // of bytes that it has written so far. Wraps around.
         alignas(64) std::atomic<uint32_t> position;
         alignas(64) std::atomic<uint32_t> isWaiting; // 1 while this side may be waiting
     };

@@ -33,9 +33,9 @@ protected:
         int readOnly;
     };
 
-    // a_serverType says whether a server reads, writes, or does both (see
-    // ConnectionType::readOnly). Clients ignore a_serverType, because the port that is passed to
-    // Connect contains this information.
+    // a_serverType is a_connectionType.readOnly if a server only reads, readOnly + 1 if it only
+    // writes, and readOnly + 2 if it does both. Clients ignore a_serverType, because the port that
+    // is passed to Connect contains this information.
     COsSocketChannel(const ConnectionType& a_connectionType, EOSSOCKETTYPE a_serverType)
         : m_connectionType(a_connectionType),
           m_isReader(a_serverType != a_connectionType.readOnly + 1),
@@ -69,8 +69,8 @@ protected:
     // Returns the folder OS_CFGTAG_ROOT_COMMON_DIRECTORY, or /tmp if it isn't configured. Unlike
     // the log folder, this folder is shared by several programs.
     static std::string GetSharedFolder();
-    // Calls a_remove for each file in a_folder whose server has ended. The file's name contains the
-    // id of the server's process.
+    // Calls a_remove for each file in a_folder that was created by a server whose process has
+    // ended. The name of the file contains the id of this process.
     template <class Remove>
     static void RemoveFilesOfEndedServers(const std::string& a_folder, Remove a_remove)
     {

@@ -72,8 +72,8 @@ struct OsReadOptions {
     unsigned milliseconds = 0;
     unsigned tag = 0;   // for the log
     bool quiet = false; // don't log failures as errors
-    // True for COsSocket::ReadString. If the connection uses a message queue or shared memory, Read
-    // then returns OS_STS_NOTOPEN after a timeout.
+    // True if COsSocket::ReadString is the caller. After a timeout of a message queue or of shared
+    // memory, Read then returns OS_STS_NOTOPEN instead of OS_STS_TIMEOUT.
     bool isText = false;
 };
 
@@ -120,8 +120,9 @@ public:
 
 protected:
     // Calls a_attempt until it returns something other than OS_STS_NOTAVAILABLE, and returns that
-    // status. Between the attempts, calls a_sleep(milliseconds), which returns OS_STS_TIMEOUT if
-    // nothing has happened.
+    // status. Between the attempts, calls a_sleep(milliseconds). a_sleep returns OS_STS_SUCCESS as
+    // soon as another attempt may succeed, and OS_STS_TIMEOUT if nothing has happened during this
+    // time.
     //
     // Returns OS_STS_TIMEOUT after the deadline, OS_STS_CANCELLED if the wait was cancelled, and
     // OS_STS_PEERDIED if the peer's process has ended.

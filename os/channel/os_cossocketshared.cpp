@@ -63,8 +63,9 @@ EOSSTS COsSocketShared::OpenConnectionFiles(bool a_create)
     return OS_STS_SUCCESS;
 }
 
-// Called when both processes have opened the files and events. No other process needs their names,
-// and the memory is released when both processes have closed it.
+// Deletes the names of a shared memory file and of its events. Called when both processes have
+// opened them, so the names are no longer needed. The system frees the shared memory when both
+// processes have closed the file.
 void COsSocketShared::UnlinkFileAndEvents(Direction& a_direction, const std::string& a_fileName)
 {
     if (!a_fileName.empty()) {

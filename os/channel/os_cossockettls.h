@@ -26,8 +26,8 @@ public:
     EOSSTS Handshake(short* a_pollEvents);
     EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read);
     EOSSTS Write(const void* a_data, size_t a_size, size_t* a_written);
-    // Returns true if this object has received data that Read hasn't returned yet. Call Read then
-    // without waiting for the socket.
+    // Returns true if this object has received data that Read hasn't returned yet. If so, call Read
+    // without first waiting for the socket.
     bool HasUnreadData();
     void SendCloseNotify(); // tells the peer that the connection will be closed
 

@@ -136,8 +136,8 @@ void COsCfgImpl::ForEachValue(const ValueCallback& a_callback)
     }
 }
 
-// Stores a value from an INI file. The key can be one of the library (s_tags), one that the program
-// has defined itself (m_customKeys), or both.
+// Stores a value from an INI file. The key can be defined by the library (s_tags), by the program
+// (m_customKeys), or by both.
 void COsCfgImpl::SetValueFromFile(const std::string& a_section, const std::string& a_key,
                                   const char* a_value)
 {

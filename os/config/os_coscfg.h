@@ -96,7 +96,7 @@ class OS_EXPORT COsCfg {
 public:
     // Makes the new object the global object g_poscfg and loads the configuration.
     // - a_uniqueName: the name of the program's folder and log file
-    // - a_configKeysXml: the same text as for OsServicesStart
+    // - a_configKeysXml: the program's own keys, in the format that OsServicesStart describes
     // - a_forceSetAccess: if true, all users get access to the data folder (OS_CFGTAG_ROOT_PATH)
     // - a_application: the path of the program; if it is empty, the path of this process is used
     COsCfg(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_configKeysXml,
@@ -113,8 +113,8 @@ public:
     // values.
     void Load();
     // Adds the program's own sections and keys to the configuration, and reads their values from
-    // const.ini. Replaces those that were added before. a_configKeysXml is the same text as for
-    // OsServicesStart.
+    // const.ini. Replaces those that were added before. a_configKeysXml has the format that
+    // OsServicesStart describes.
     void AddCallerTable(const char* a_configKeysXml);
     // Sets the name of the model's data folder (OS_CFGTAG_MODEL_DIRECTORY).
     void SetModelName(const char* a_name);
@@ -146,7 +146,8 @@ public:
     // Returns true if InfoGetLongLong returns a number other than 0.
     bool InfoGetBool(EOSCFGINFO a_item, int a_index = 0, bool a_reserved = false) const;
 
-    // Returns the version of scancore.so, which const.ini can change.
+    // Returns the version of scancore.so. If const.ini contains another major or minor version,
+    // returns the version in const.ini instead.
     const char* GetVersion() const;
     // Copies the copyright text of the scanner's brand. Returns false if there is none or it
     // doesn't fit.
@@ -194,14 +195,14 @@ public:
     // passes it on to the programs that it starts and the libraries that it loads.
     //
     // To discard the text, pass a_any = true. The function then deletes the environment variables,
-    // and continues with an empty text.
+    // and returns or stores an empty text instead.
     static void OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any);
     // Deletes the <arguments> text (see OsServicesSetArguments) from the memory of this process,
     // from environment variables, or from both. a_flags is a combination of OS_CFGCLEAR_... values.
     static void OsCfgServicesArgumentsClear(int a_flags);
     // Returns the environment for a child process, as strings "NAME=value". It contains the
-    // variables of this process, the variables in a_extra, and variables with the <arguments> text
-    // (see OsServicesSetArguments).
+    // variables of this process, the variables in a_extra, and the variables that pass the
+    // <arguments> text to the child (see OsServicesSetArguments).
     static std::vector<std::string> ChildEnvironment(const std::vector<std::string>& a_extra = {});
 
     // Copies the path of this library, or of the program if this code is linked into a program. If

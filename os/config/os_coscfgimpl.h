@@ -100,7 +100,7 @@ private:
     // Sets the values in m_values to the built-in defaults.
     void SetDefaults();
     void SetProgramVersion();
-    // Stores the values that the INI file a_path contains.
+    // Reads the INI file a_path, and sets the configuration values that the file contains.
     EOSSTS LoadFile(const char* a_path);
     using ValueCallback =
         std::function<void(const char* a_section, const char* a_tag, const char* a_value)>;
@@ -149,7 +149,7 @@ private:
     std::string m_versionText;
     std::forward_list<std::string> m_strings; // from StoreString; threads may use old values
     OsMutex m_desktopLock;
-    // The path of the desktop folder, an element of m_strings. Empty until GetDesktopFolder has
-    // determined the folder.
+    // Points to the path of the desktop folder, which is stored in m_strings. The path is empty
+    // until GetDesktopFolder has determined it.
     std::string* m_desktopFolder OS_GUARDED_BY(m_desktopLock) = nullptr;
 };

@@ -12,15 +12,15 @@
 
 // Data about the computer. Most data is read only once. Data about the memory is read again for
 // each call of GetNumber, and GetString doesn't return it.
-//
-// For data about a single processor, a_index is its number. For all other data, a_index is 0.
 class COsCfgInfo {
 public:
     COsCfgInfo();
 
-    // Returns the data a_item as text, or "(nodata)" if the data is unknown.
+    // Returns the value of a_item as text, or "(nodata)" if the value is unknown. a_index is
+    // the number of the processor for data about a single processor, and otherwise 0.
     const char* GetString(EOSCFGINFO a_item, int a_index = 0) const;
-    // Returns the data a_item as a number, or 0 if the data is unknown.
+    // Returns the value of a_item as a number, or 0 if the value is unknown. a_index is the
+    // number of the processor for data about a single processor, and otherwise 0.
     int64_t GetNumber(EOSCFGINFO a_item, int a_index = 0) const;
 
 private:
@@ -29,10 +29,10 @@ private:
         int64_t number;
     };
 
-    // Stores a_text as the data a_item. If a_text starts with a number, GetNumber returns that
+    // Adds a_text to the values of a_item. If a_text starts with a number, GetNumber returns that
     // number.
     void Add(EOSCFGINFO a_item, const std::string& a_text) const;
-    // Stores a_number as the data a_item.
+    // Adds a_number to the values of a_item.
     void Add(EOSCFGINFO a_item, int64_t a_number) const;
     void AddOperatingSystemInfo();
     void AddProcessorInfo() const;

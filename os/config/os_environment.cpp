@@ -69,7 +69,8 @@ PermanentData& GetPermanentData() OS_REQUIRES(s_lock)
 char* Read(char*& a_place) { return std::atomic_ref(a_place).load(); }
 void Write(char*& a_place, char* a_entry) { std::atomic_ref(a_place).store(a_entry); }
 
-// Returns all entries of the environment, including those of deleted variables.
+// Returns all entries of the environment. Some may be empty strings, with which OsRemoveEnvVariable
+// has replaced deleted variables.
 std::span<char*> GetEnvironmentEntries()
 {
     char** const table = std::atomic_ref(environ).load();

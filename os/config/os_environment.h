@@ -17,10 +17,10 @@ std::vector<const char*> OsGetEnvironment();
 // "NAME=value".
 bool OsIsEnvVariableNamed(std::string_view a_nameAndValue, std::string_view a_name);
 
-// Sets an environment variable. Other threads may be reading the environment at the same time.
-// Returns false and sets errno on failure.
+// Sets an environment variable. This is safe while other threads read the environment. Returns
+// false and sets errno on failure.
 bool OsSetEnvVariable(const char* a_name, const char* a_value);
-// Deletes an environment variable. Other threads may be reading the environment at the same time.
+// Deletes an environment variable. This is safe while other threads read the environment.
 void OsRemoveEnvVariable(const char* a_name);
 
 // Sets an environment variable while this object exists. The destructor restores the old value. The

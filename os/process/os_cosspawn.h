@@ -17,8 +17,8 @@
 // this process is killed. Use this flag for programs that only provide data for this process.
 inline constexpr unsigned OS_SPAWNFLAGS_ENDSWITHTHREAD = 0x10000;
 // Flag for COsThread::Spawn: Ctrl-C in the terminal doesn't end the child process. Use this flag
-// for programs that this process stops itself, because the host process may handle Ctrl-C and
-// continue to run. OS_SPAWNFLAGS_ENDSWITHTHREAD includes this flag.
+// for programs that the driver ends itself. The host process may survive Ctrl-C, and the driver
+// then still needs these programs. OS_SPAWNFLAGS_ENDSWITHTHREAD includes this flag.
 inline constexpr unsigned OS_SPAWNFLAGS_APART = 0x20000;
 // Flag for COsThread::Spawn: the child process inherits no terminal and no open files. Use this
 // flag for a service that continues to run when this process has ended.

@@ -341,11 +341,11 @@ bool COsSyncImpl::TryAcquire(OsSyncFlag& a_flag)
 }
 
 // Tries to acquire the event or mutex of this object (see TryAcquire). If that fails, and this
-// object has created its event or mutex in a group (see COsSync::EventCreate), tries the others of
-// this group. Returns the acquired event or mutex, or null.
+// object has created its event or mutex as a member of a group (see COsSync::EventCreate), tries
+// the other events or mutexes of this group. Returns the acquired event or mutex, or null.
 //
-// Other mutexes are tried only if a_isNameReturned is true, because the caller needs the name of
-// the acquired mutex for MutexRelease.
+// The other mutexes of a group are tried only if a_isNameReturned is true, because the caller needs
+// the name of the acquired mutex for MutexRelease. For events, a_isNameReturned has no effect.
 OsSyncFlag* COsSyncImpl::TryAcquireAny(bool a_isNameReturned)
 {
     OsSyncFlag& own = m_group->flags[m_flagIndex];

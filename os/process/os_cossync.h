@@ -67,9 +67,9 @@ public:
     // thread that calls EventWait.
     EOSSTS EventSet();
     EOSSTS EventReset();
-    // Waits until the event is set, and resets it. If this object has created the event in a group,
-    // the function waits for any event of the group. a_name receives the name of the event that was
-    // set.
+    // Waits until the event is set, and resets it. If this object has created the event as a member
+    // of a group (see EventCreate), the function waits for any event of this group. a_name receives
+    // the name of the event that was set.
     //
     // Returns OS_STS_TIMEOUT if no event is set within a_milliseconds. Returns OS_STS_NOROOM, and
     // resets no event, if a_nameSize is too small for the longest name that the function might
@@ -82,23 +82,23 @@ public:
     // Processes that have already opened the event can still use it. Use this only for an event
     // without a group.
     void EventRemoveName();
-    // Closes the event. The name of the event is removed when the last object that has called
-    // EventCreate for this event closes it.
+    // Closes the event. Its name is removed when all objects that have called EventCreate for this
+    // event have closed it.
     void EventClose();
 
     // Creates a mutex, or opens an existing one. The parameters are the same as for EventCreate,
     // but a_name must not be null.
     EOSSTS MutexCreate(const char* a_name, const char* a_group = nullptr);
     EOSSTS MutexOpen(const char* a_name);
-    // Waits until the mutex is free, and makes this object its owner. A mutex is also free if its
-    // owner's thread or process has ended.
+    // Waits until the mutex is free, but at most a_milliseconds, and makes this object its owner. A
+    // mutex is also free if its owner's thread or process has ended.
     //
     // Use a separate COsSync object in each thread. If two threads use the same object, they don't
     // exclude each other, because an object can claim its own mutex again.
     //
-    // MutexCreate can add a mutex to a group of mutexes (a_group). If this object has created such
-    // a mutex, and a_name isn't null, the function claims any free mutex of the group. a_name
-    // receives the name of the claimed mutex.
+    // If this object has created the mutex as a member of a group (see MutexCreate), and a_name
+    // isn't null, MutexClaim claims any free mutex of this group. a_name receives the name of the
+    // claimed mutex.
     EOSSTS MutexClaim(unsigned a_milliseconds, char* a_name = nullptr, size_t a_nameSize = 0);
     // Releases the mutex a_name, which this object has claimed. a_name must not be null or empty.
     void MutexRelease(const char* a_name);

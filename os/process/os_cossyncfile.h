@@ -46,8 +46,9 @@ public:
     // Opens the file a_path. Returns OS_STS_FILENOTFOUND if the file doesn't exist, or if no
     // running process uses the file any more.
     EOSSTS Open(const std::string& a_path);
-    // Gives the file the additional name a_linkPath. The file of a group gets such a name for each
-    // event or mutex, so that each can be opened by its own name.
+    // Gives the file the additional name a_linkPath. The events and mutexes of a group share one
+    // file. It gets an additional name for each of them, so that other processes can open an event
+    // or mutex by its own name.
     EOSSTS CreateHardLink(const std::string& a_linkPath);
     // Deletes the file, unless another process has already replaced it. Processes that have opened
     // the file can still use it.

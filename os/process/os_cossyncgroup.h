@@ -92,7 +92,7 @@ struct OsSyncGroup {
     void Unregister(unsigned a_objectIndex);
     // Returns the event or mutex with this name, or null if there is none.
     OsSyncFlag* FindEventOrMutex(EOSSYNCTYPE a_type, const char* a_name);
-    // Removes from `objects` the entries of processes that have ended. Then removes the events and
+    // Removes the entries of ended processes from the member `objects`. Then removes the events and
     // mutexes that are no longer used.
     void RemoveEndedProcesses();
     // Returns true if `objects` contains an object that has created its event or mutex, not just

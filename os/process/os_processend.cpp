@@ -16,9 +16,10 @@ enum class Process { RUNS, EXITS, UNLOADS };
 std::atomic<Process> s_processPhase = Process::RUNS;
 
 std::atomic<void (*)()> s_exitFunction = nullptr;
-// The number of further calls of OsRegisterExitHandler that also call atexit(). Later calls only
-// store s_exitFunction, so that the list of exit handlers doesn't grow with each task.
-// OsMoveExitHandlerToFront sets the number to 5.
+// How many more times OsRegisterExitHandler may call atexit(). At 0, OsRegisterExitHandler only
+// stores s_exitFunction, so that the list of exit handlers doesn't grow with each task.
+// OsMoveExitHandlerToFront sets the number to 5, because another library may register more exit
+// handlers during the next tasks.
 std::atomic<int> s_registrationsLeft = 1;
 
 // Removes the exit function in a forked child, which must not close what its parent process has
@@ -29,8 +30,8 @@ std::atomic<int> s_registrationsLeft = 1;
 // As long as this object exists, the process ignores those signals in g_osEndingSignals for which
 // the host process has a handler. The other signals still end the process.
 //
-// Otherwise a signal handler could call exit() again, in any thread. The process would then end
-// before the exit function has closed the scanner.
+// Without this object, a signal handler could call exit() in any thread while exit() is already
+// running. The process would then end before the exit function has closed the scanner.
 class IgnoreHandledSignalsScope {
 public:
     IgnoreHandledSignalsScope()

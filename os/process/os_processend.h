@@ -25,8 +25,8 @@ void OsRegisterExitHandler(void (*a_exitFunction)());
 // other libraries. Call this function when another library may have registered exit handlers or
 // created static objects, for example after the first command of a device library.
 //
-// The next five calls of OsRegisterExitHandler register the handler again, too, because the other
-// library may create static objects a little later, in its own threads.
+// The other library may create static objects a little later, in its own threads. Therefore, the
+// next five calls of OsRegisterExitHandler also register the handler again. Later calls don't.
 void OsMoveExitHandlerToFront();
 
 // Runs a_work, the part of the exit handler that calls other libraries, and waits until it returns.

@@ -41,12 +41,12 @@ std::string& GetArgumentsText() OS_REQUIRES(s_lock)
 OsMutex s_publishLock;
 thread_local int t_publishCount = 0; // how often this thread has acquired s_publishLock
 
-// Returns the name of the environment variable that contains the <arguments> text for the thread
-// a_thread. a_variable is the name of the common variable, which contains the text for all threads.
+// When a thread loads a library, it passes the <arguments> text to the library in two environment
+// variables: the common variable a_variable, and a variable that only this thread uses. Returns the
+// name of the second variable for the thread a_thread.
 //
-// If a process contains several copies of this library, two threads can load libraries at the same
-// time, and overwrite the common variable. A library therefore prefers the variable of the thread
-// that loads it.
+// The loaded library prefers the second variable, because another thread may have overwritten the
+// common one. This can happen if the process contains several copies of this library.
 std::string GetThreadVariableName(const char* a_variable, pid_t a_thread)
 {
     char name[96];
@@ -71,7 +71,7 @@ void RemoveThreadVariables(pid_t a_thread) OS_REQUIRES(s_lock)
     OsRemoveEnvVariable(GetThreadVariableName(s_argumentsVariableUnicode, a_thread).c_str());
 }
 
-// Deletes the environment variables from GetThreadVariableName for threads that have ended.
+// Deletes the environment variables of threads that have ended (see GetThreadVariableName).
 // Otherwise, if the host process creates a thread for each scan, the environment would grow with
 // each scan.
 void RemoveVariablesOfEndedThreads() OS_REQUIRES(s_lock)

@@ -143,8 +143,8 @@ void COsCfgImpl::SetDesktopFolder(const std::string& a_fallbackFolder, bool a_al
         const OsGuard guard(m_desktopLock);
         m_desktopFolder = &m_strings.emplace_front();
     }
-    // Finding the desktop folder can take long. If HOME is set, there certainly is one, so a
-    // placeholder is enough until the folder is needed.
+    // Finding the path of the desktop folder can take long. If HOME is set, GetDesktopFolder
+    // certainly returns a path, so a placeholder is enough until this path is needed.
     const char* const desktop = getenv("HOME") != nullptr ? ms_unknownDesktop : GetDesktopFolder();
     SetFolderWithoutCopyingPath({OS_CFGTAG_DESKTOP_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY_REAL},
                                 desktop);
@@ -266,8 +266,8 @@ try {
         OS_LOG_DEBUG("file not found...<%s>", OsStrOrDefault(a_path));
         return OS_STS_FAILED;
     }
-    // For a folder, OS_FILEACCESS_READWRITE sets the permissions that new folders have: all users
-    // get full access.
+    // OS_FILEACCESS_READWRITE gives all users full access to a folder. This includes the execute
+    // permission, which they need to open files in the folder.
     const bool isOpened = S_ISDIR(status.st_mode) && a_access == OS_FILEACCESS_READWRITE;
     const auto& rule = rules[a_access];
     const mode_t mode = isOpened ? 0777 : ((status.st_mode & 07777) | rule.added) & ~rule.removed;

@@ -65,9 +65,9 @@ void COsCfgImpl::ParseCustomKeys(const char* a_configKeysXml)
     m_customKeys = table;
 }
 
-// Restores the program's own values in CustomKeys::values, where values from const.ini have
-// replaced them. The program may still use this array when the strings from const.ini have been
-// deleted.
+// CustomKeys::values is an array of the program, in which some pointers now point to strings from
+// const.ini. Restores the original pointers, because the program may still use the array when these
+// strings have been deleted.
 void COsCfgImpl::RestoreValuesReplacedByConstIni()
 {
     while (!m_replacedValues.empty()) {

@@ -85,9 +85,11 @@ RootOverrides FindRootOverrides()
     return found;
 }
 
-// Returns the folder in which the driver stores its data. With a root path in a_overrides, the
-// folder is below this path, in "var". Otherwise, it is in the home folder a_home if a_useHome is
-// true, and in /var if not. A dataRoot that doesn't exist is ignored.
+// Returns the folder in which the driver stores its data:
+// - If a_overrides contains a root path, the folder is in the subfolder "var" of this path.
+//   Exception: a_overrides.dataRoot is ignored if this folder doesn't exist.
+// - Otherwise, the folder is in the home folder a_home, or in /var if a_useHome is false or a_home
+//   is empty.
 std::string GetDataFolder(const RootOverrides& a_overrides, const std::string& a_home,
                           bool a_useHome)
 {
@@ -128,8 +130,8 @@ UsersFolderOptions ReadUsersFolderOptions()
         folder.useLocal = useLocal.front() == '1' ? 1 : 0;
     }
     folder.flags |= OsGetBrandConfigValue("useusersfolder").starts_with('1') ? 1 : 0;
-    // If memory was short, a value may be missing. Throw an exception then, so that the next call
-    // of UseUsersFolder reads the options again.
+    // If memory was short, some options may not have been read. Throw an exception then, so that
+    // the next call of UseUsersFolder reads all options again.
     shortage.ThrowIfOccurred();
     return folder;
 }

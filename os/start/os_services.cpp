@@ -96,8 +96,8 @@ int GetKeywordNumber(const std::string& a_keyword, std::initializer_list<const c
     return 0;
 }
 
-// Returns the unique name of the program. If a_name starts with '*', the name is derived from the
-// file name of the library: in lower case, and without the extension or the ending "wia.dll".
+// Returns a_name, the unique name of the program. If a_name starts with '*', returns the file name
+// of this library instead, in lower case and without the extension or the ending "wia.dll".
 std::string ResolveUniqueName(const std::string& a_name)
 {
     if (!a_name.starts_with('*')) {
@@ -181,7 +181,8 @@ void ReadParentArguments(const std::string& a_parentXml, StartArguments* a_argum
 }
 
 // Sets the folders of a utility to which no parent process has passed an <arguments> text. Also
-// writes such a text to environment variables, for the programs that the utility will start.
+// creates an <arguments> text with these folders, and writes it to environment variables for the
+// programs that the utility will start.
 void SetDefaultUtilityFolders(const std::string& a_model, const StartArguments& a_arguments,
                               std::string* a_logPath)
 {

@@ -35,9 +35,9 @@ enum EOSSHAREDALLOC : int {
     OS_SHAREDALLOC_KEEP = 4,      // create the file, or open it and keep its content
 };
 
-// Whether SharedAlloc also tries to lock the shared block (see SharedLock). SharedAlloc succeeds
-// even if another process has the lock. Call SharedTestLock to check whether this block has the
-// lock.
+// Whether SharedAlloc also tries to lock the file of the shared block (see SharedLock). SharedAlloc
+// succeeds even if another process has already locked the file. Call SharedTestLock to check
+// whether SharedAlloc has locked the file.
 enum EOSSHAREDLOCK : int {
     OS_SHAREDLOCK_NONE = 1,
     OS_SHAREDLOCK_TRY = 2,
@@ -100,8 +100,8 @@ public:
     COsMem& operator=(const COsMem&) = delete;
 
     // Returns a block that is filled with zeros, or null if there isn't enough memory. a_flag
-    // selects heap memory (OS_LOGFLAG_MEMORY) or complete memory pages (OS_LOGFLAG_PAGES). Most
-    // callers use OsMemAlloc below.
+    // selects heap memory (OS_LOGFLAG_MEMORY) or complete memory pages (OS_LOGFLAG_PAGES). a_lock
+    // has no effect. Most callers use OsMemAlloc below.
     void* Alloc(size_t a_size, const char* a_file, int a_line, unsigned a_flag = OS_LOGFLAG_MEMORY,
                 bool a_lock = true, const char* a_name = nullptr);
     // Frees a block of this manager.
@@ -123,9 +123,9 @@ public:
     // no effect.
     void FreeNotOwner(const void* a_block, const char* a_file, long a_line, unsigned a_flag,
                       bool a_lock);
-    // Returns the address of a memory block that another module manages under the handle a_handle.
-    // Returns a_handle itself if RegisterNotOwnerFunctions hasn't stored any functions of the
-    // module.
+    // Returns the address of the memory block with the handle a_handle, which another module
+    // manages. Gets the address from the function a_lock that the module has passed to
+    // RegisterNotOwnerFunctions. If no such function is in use, returns a_handle itself.
     void* Lock(void* a_handle);
     // Call this function when the address that Lock has returned for a_handle is no longer needed.
     void Unlock(void* a_handle);
@@ -147,23 +147,26 @@ public:
     // Allows calls of GlobalSet.
     void GlobalStart();
     // Stores a_value under the name a_name. Returns false if the name exists already. Works only
-    // between GlobalStart and GlobalStop.
+    // between GlobalStart and GlobalStop. GlobalStop calls a_release with a_value, unless a_release
+    // is null.
     bool GlobalSet(const char* a_name, void* a_value, void (*a_release)(void*));
     // Returns the pointer that GlobalSet has stored under the name a_name, or null.
     void* GlobalGet(const char* a_name);
-    // Removes all pointers that GlobalSet has stored. For each pointer, calls the function
-    // a_release that was passed to GlobalSet.
+    // Removes all pointers that GlobalSet has stored, and calls the function a_release of each
+    // pointer.
     void GlobalStop();
 
     // ---- Shared blocks: memory that several processes share by mapping the same file
 
-    // Creates a shared block from the file a_path, and maps a part of the file into memory. Returns
-    // the address of the mapped part, or null on failure. Release the block with Free.
-    // - a_size: length of the block in bytes, from the start of the file. 0 or -1 stands for the
-    //   length of the file.
+    // Creates a shared block, whose content is the file a_path. Maps the requested part of the
+    // block into memory, and returns the address of this part, or null on failure. Release the
+    // block with Free.
+    // - a_size: length of the block, that is, how many bytes of the file belong to it, from the
+    //   start of the file. 0 or -1 stands for the length of the file.
     // - a_offset: position of the mapped part in the file.
     // - a_mappedSize: length of the mapped part in bytes. The mapped part never extends beyond the
-    //   end of the block. With OS_SHAREDALLOC_OPEN, 0 or -1 stands for the rest of the block.
+    //   end of the block. 0 or -1 stands for the rest of the block, and is allowed only with
+    //   OS_SHAREDALLOC_OPEN.
     //
     // If the file is too short for the mapped part, the function extends it, or fails if the file
     // is read-only.
@@ -179,13 +182,14 @@ public:
     // than the block. With OS_SHAREDOPTION_CUTATRELEASE, Free truncates it to the exact length.
     void* SharedRemap(const void* a_address, size_t a_offset, size_t a_size, const char* a_file,
                       int a_line, EOSSHAREDLOCK a_lock = OS_SHAREDLOCK_NONE, int64_t a_length = -1);
-    // Tries to lock the first byte of the block's file, without waiting. Returns OS_STS_LOCKED if
-    // this block has the lock after the call.
+    // Tries to lock the file that the shared block a_address maps, without waiting. Returns
+    // OS_STS_LOCKED on success, or if the file was already locked through this block.
     EOSSTS SharedLock(const void* a_address, const char* a_file, int a_line);
-    // Returns OS_STS_LOCKED if this block has the lock on its file. Doesn't try to lock the file.
+    // Returns OS_STS_LOCKED if the file that the shared block a_address maps is locked through this
+    // block. Doesn't try to lock the file.
     EOSSTS SharedTestLock(const void* a_address, const char* a_file, int a_line);
-    // Releases the lock on the block's file. Returns OS_STS_UNLOCKED if this block no longer has
-    // the lock.
+    // Unlocks the file that the shared block a_address maps. Returns OS_STS_UNLOCKED if the file is
+    // no longer locked through this block.
     EOSSTS SharedUnlock(const void* a_address, const char* a_file, int a_line);
     // Writes a shared block to its file, and waits until the data is on the disk. Writes only the
     // part that is mapped into memory (see SharedAlloc). Also asks the system to update other
@@ -202,9 +206,8 @@ public:
     // Copies the properties of the shared block with the path a_path to *a_settings. If a_quiet
     // isn't 0, an unknown block isn't logged as an error.
     EOSSTS GetSettings(const char* a_path, OsMemSettings* a_settings, int a_quiet);
-    // Copies the properties of the block with the address a_address to *a_settings. If the address
-    // is a char*, cast it to const void*. Otherwise, the other GetSettings is called, which expects
-    // a path.
+    // Copies the properties of the block with the address a_address to *a_settings. Cast a char* to
+    // const void*. Without the cast, the other GetSettings is called, which expects a path.
     EOSSTS GetSettings(const void* a_address, OsMemSettings* a_settings, int a_quiet);
     // Makes a block read-only or writable again. Works only for shared blocks and for blocks that
     // were allocated with OS_LOGFLAG_PAGES.
@@ -275,7 +278,7 @@ public:
     // Restores a string that HashString has scrambled.
     static void UnhashString(char* a_text);
     // Copies the sizes of free contiguous memory areas to *a_list. On this platform, the list
-    // always contains a single large area.
+    // always contains a single large area. Returns an EOSSTS.
     static int GetFreeContiguousList(OsMemList* a_list);
 
 private:
@@ -343,8 +346,9 @@ public:
         m_data = nullptr;
         m_count = 0;
     }
-    // Returns the array and empties the buffer. The caller frees the array with OsMemGiveHeap, or
-    // with OsMemFree if the OS services have been running since the allocation.
+    // Returns the array and empties the buffer. The caller frees the array with OsMemGiveHeap.
+    // OsMemFree also works if the OS services were already running when the array was allocated,
+    // and haven't been stopped since.
     T* Release()
     {
         m_count = 0;

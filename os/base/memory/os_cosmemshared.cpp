@@ -74,9 +74,9 @@ bool MapFilePart(const OsMemExtraData& a_details, size_t a_offset, size_t a_size
     return true;
 }
 
-// Maps another part of a block's file, which *a_window then describes. If a_newBlockSize is greater
-// than 0 and less than *a_blockSize, also shortens the block. Returns null on success, otherwise an
-// error message.
+// Maps another part of a block's file into memory. *a_window receives the address and position of
+// the new part. If a_newBlockSize is greater than 0 and less than *a_blockSize, also shortens the
+// block. Returns null on success, otherwise an error message.
 const char* MapNewPartOrGetError(const OsMemExtraData& a_details, size_t a_offset, size_t a_size,
                                  int64_t a_newBlockSize, size_t* a_blockSize,
                                  OsMemMappedPart* a_window)
@@ -212,8 +212,8 @@ void* COsMemImpl::SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, siz
     return address;
 }
 
-// Opens the file of a new shared block and maps the requested part. On failure returns false and
-// logs the reason.
+// Opens or creates the file of the shared block a_block, depending on a_openMode, and maps the
+// requested part. On failure returns false and logs the reason.
 bool COsMemImpl::MapSharedBlock(OsMemBlock& a_block, EOSSHAREDALLOC a_openMode,
                                 size_t a_mappedOffset, size_t a_mappedSize, int a_sharedOptions)
 {

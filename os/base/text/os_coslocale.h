@@ -155,8 +155,8 @@ enum EOSLANGREGISTER : int {
     OS_LANGREGISTER_DOCUMENTATION = 4, // only languages with documentation
 };
 
-// In which other languages to search for a text that is missing both in the language of the user
-// interface and in its neutral language (see COsLocale).
+// In which other languages to search for a text. The text exists neither in the language of the
+// user interface, such as British English, nor in its neutral language, such as English.
 enum EOSLANGFIND : int {
     OS_LANGFIND_NEUTRAL = 0, // no others
     OS_LANGFIND_FAMILY = 1,  // the other variants of the neutral language
@@ -193,11 +193,13 @@ public:
     // With a_followParents = true, also tries the neutral language. For example, returns English
     // for British English if only English is supported.
     EOSLANGUAGE CheckLanguage(EOSLANGUAGE a_language, bool a_followParents) const;
-    // Like CheckLanguage, but accepts only languages that were passed to RegisterLanguage, and not
-    // the variants that OS_LANGREGISTER_SUBLANGUAGES has included.
+    // Like CheckLanguage, but accepts only languages that were themselves passed to
+    // RegisterLanguage. Variants that OS_LANGREGISTER_SUBLANGUAGES has added aren't accepted. If
+    // a_tryNeutral is true, also tries the neutral language of a_language.
     //
-    // If a_lexicon isn't null, *a_lexicon receives the keyword of the returned language, such as
-    // "en_usa". Set *a_lexicon to "" before the call: the function fails if *a_lexicon is null.
+    // a_lexicon may be null. To get the keyword of the returned language, such as "en_usa", pass
+    // the address of a string pointer. Set this pointer to "" before the call, because the function
+    // fails if the pointer is null.
     EOSLANGUAGE CheckLanguageAndNeutral(EOSLANGUAGE a_language, bool a_tryNeutral,
                                         const char** a_lexicon) const;
     EOSLANGUAGE CheckLanguageAndNeutral(const char* a_name, bool a_tryNeutral,
@@ -224,9 +226,9 @@ public:
     // "English", and null after the last language.
     const char* FindLanguageDocumentation(int a_index, EOSLANGFIND a_mode) const;
 
-    // Returns the keyword of a_language. If a_language has no texts of its own, returns the keyword
-    // of its neutral language, such as "en_usa" for British English. OS_LANGUAGE_NONE stands for
-    // the current language.
+    // Returns the keyword of a_language. If a_language is a variant without its own texts, such as
+    // British English, returns the keyword of its neutral language instead, such as "en_usa" for
+    // English. OS_LANGUAGE_NONE stands for the current language.
     const char* GetLanguageLexicon(EOSLANGUAGE a_language) const;
     // Returns the language with the keyword a_lexicon, such as "en_usa". If a_lexicon is null,
     // returns the current language.

@@ -100,7 +100,8 @@ void CopyLikeStrncpy(Char* a_dst, size_t a_size, const Char* a_src, size_t a_cou
 }
 
 // Appends formatted text to the first a_usedLength characters of a_dst. Returns the length of the
-// complete string, or -1 if the text was cut.
+// complete string. If the text was cut, logs the message a_overflow (see LogFormats::overflow) and
+// returns -1.
 int AppendFormattedText(char* a_dst, size_t a_size, size_t a_usedLength, const char* a_format,
                         va_list a_args, const char* a_overflow)
 {

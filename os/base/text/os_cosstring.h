@@ -41,8 +41,8 @@ public:
     static void SMbsNcpy(char* a_dst, size_t a_size, const char* a_src, size_t a_count);
     static void SMbsNcat(char* a_dst, size_t a_size, const char* a_src, size_t a_count);
 
-    // Formats text like printf. Returns the length of the text, or -1 if the text was cut or an
-    // argument is missing.
+    // Formats text like printf. Returns the length of the text. Returns -1 if the text was cut, if
+    // a_dst or a_format is null, or if a_size is 0.
     static int SStrPrintf(char* a_dst, size_t a_size, const char* a_format, ...)
         __attribute__((format(printf, 3, 4)));
     // Does the same as SStrPrintf.
