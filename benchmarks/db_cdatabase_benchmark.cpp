@@ -78,8 +78,8 @@ static void CDatabaseFixDefaultAll(benchmark::State& a_state)
 }
 BENCHMARK(CDatabaseFixDefaultAll)->Unit(benchmark::kMicrosecond);
 
-// Changes settings that offer several values, one after the other. The argument is the number of
-// changes.
+// Changes one setting after the other. Uses only settings that offer several values. The argument
+// is the number of changes.
 static void CDatabaseSetInTurn(benchmark::State& a_state)
 {
     LoadedDatabase model("tav900");

@@ -35,8 +35,9 @@ public:
     //
     // Returns DEV_STS_BUSY if the scanner is busy, or if another calibration is already running.
     //
-    // After a failure, call End to close the message that Begin has shown to the user. But first
-    // check GetStatus: if it returns DEV_STS_BUSY, End would stop the other calibration.
+    // After a failure, call End to close the message that Begin has shown to the user. But don't
+    // call End if GetStatus returns DEV_STS_BUSY: another calibration is then running, and End
+    // would stop it.
     EDEVSTS Begin();
     // Starts the calibration on a separate thread and returns immediately.
     EDEVSTS Run();

@@ -46,7 +46,8 @@ struct DevScannerSettings::ExchangeRule {
     EDBCALLBACK kind;
     EDEVSTS (DevScannerSettings::*exchangeValue)(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
     ExchangeCondition when;
-    // Database states in which the rule doesn't read or send the setting.
+    // While the database is in one of these states, the rule neither reads the setting from the
+    // device nor sends it there.
     unsigned blockingStates = s_blockingAll;
     ExchangeTarget target = SELECTEDDEVICE;
     bool isStatusStored = false; // if true, GetStatus returns the result of exchangeValue

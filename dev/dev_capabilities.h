@@ -76,8 +76,8 @@ private:
     CDevScan& m_scan;
     std::vector<SettingCallback> m_callbacks; // the callbacks that are registered with the database
     std::atomic<EDEVSTS> m_status = DEV_STS_SUCCESS;
-    // The counters in the database at the time when they couldn't be read from the scanner,
-    // otherwise empty. If the counters in the database have changed since then,
+    // If the counters couldn't be read from the scanner, the values that the database contained at
+    // that time. Otherwise empty. If the values in the database have changed since then,
     // RetryReadSheetCounters doesn't overwrite them.
     std::optional<std::array<int, 2>> m_countersAtFailure;
 };

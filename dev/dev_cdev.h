@@ -34,14 +34,13 @@ struct DevDriverCallbacks {
     // Called when devices have been connected or disconnected. a_list is an XML text that contains
     // a <pnpchange> element with these devices.
     std::function<void(const std::string& a_list)> notifyPnpChange = {};
-    // Called with each record (DevScanRecord) that the scan thread creates, before
-    // CDevScan::GetOutput can return it. If the callback returns true, GetOutput doesn't return the
-    // record.
+    // Called with the status and the texts of each record (DevScanRecord) that the scan thread
+    // creates, before CDevScan::GetOutput can return it. If the callback returns true, GetOutput
+    // doesn't return the record.
     //
-    // a_text is the report of an image or of a question to the user, or empty. This report may come
-    // from the imaging component. If the user has to decide what happens to the sheet
-    // (<useraction>), a_deviceText is the device library's original report. Otherwise, a_deviceText
-    // is empty.
+    // a_text is the report about an image, or about a question to the user (<useraction>), or
+    // empty. The imaging component may have changed this report. For a question, a_deviceText is
+    // the original report of the device library. Otherwise, a_deviceText is empty.
     std::function<bool(EDEVSTS a_status, const char* a_text, const char* a_deviceText)>
         processRecord = {};
     // Waits for a_milliseconds. If a command of the settings window calls this function, other
@@ -67,12 +66,15 @@ struct DevScanOutput {
 // The device session: opens the scanner's device libraries and imaging components, sends them
 // tasks, and runs scans.
 //
-// The parts, such as Scan(), exist as long as the CDev object, also before SessionBegin and after
-// SessionEnd. Hold the driver's task lock when you call functions of this class or of a part,
-// unless the class of the part says otherwise.
+// Functions such as Scan() return references to the parts of the device session. The parts exist as
+// long as the CDev object, also before SessionBegin and after SessionEnd.
 //
-// The lock isn't necessary to get a reference to a part. It also isn't necessary for GetLog,
-// ClearLog, DownloadBegin, DownloadRun and DownloadEnd, because they can take long.
+// Hold the driver's task lock when you call functions of this class or of a part, unless the class
+// of the part says otherwise.
+//
+// The lock isn't necessary for functions such as Scan(). It also isn't necessary for GetLog,
+// ClearLog, DownloadBegin, DownloadRun and DownloadEnd, so that callers can release it during these
+// long calls.
 class CDev {
 public:
     // a_driver may be omitted if no driver is open, for example to create log packages.
@@ -106,9 +108,9 @@ public:
     // calls this when the front end fetches events, unless another task is being processed.
     void ApplyChangesFromDeviceLibraries();
 
-    // Starts a session with the scanner. If the feeder or the flatbed is offline, neither can scan
-    // until DEV_EVENT_OPENCOMPLETE is queued. In this case, the result is DEV_STS_SUCCESS if the
-    // feeder is online, and DEV_STS_NOTCOMPLETE if it isn't.
+    // Starts a session with the scanner. Returns DEV_STS_NOTCOMPLETE if the feeder is offline, but
+    // DEV_STS_SUCCESS if only an additional flatbed is offline. In both cases, neither device can
+    // scan until DEV_EVENT_OPENCOMPLETE is queued.
     EDEVSTS SessionBegin();
     // Ends the session and releases the scanner lock. The device libraries keep their own sessions
     // until the next call of SessionBegin or InterfaceClose.

@@ -123,8 +123,9 @@ EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_modelFolde
         return DEV_STS_FAIL;
     }
     const std::string mark = "TAV_INUSE_" + tasks.GetFunctionAddress();
-    // The value is the id of the process that uses the library, because a child process inherits
-    // this environment variable without using the library.
+    // The environment variable contains the id of the process that uses the library. A child
+    // process inherits the variable, but the id shows that the child doesn't use the library
+    // itself.
     const std::string process = std::to_string(getpid());
     if (a_isExclusive && OsStrOrDefault(getenv(mark.c_str())) == process) {
         OS_LOG_ERROR("Flatbed library has already been loaded into this process...<%s>",
@@ -178,8 +179,8 @@ std::string CDevDevice::CallLibrary(EDBID_FIRMWARE a_device, Library* a_library,
         }
         throw;
     }
-    // If the library was abandoned during this call, the thread ends here, because the objects that
-    // it would use next may be destroyed.
+    // If the library took too long, another thread may have cancelled this thread and destroyed the
+    // objects that are used next. In this case, end this thread.
     OsExitThreadIfCancelled();
     return reply;
 }

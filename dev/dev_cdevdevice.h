@@ -65,8 +65,8 @@ public:
     // Sends any task to a device library and returns the reply. The reply is empty if the library
     // isn't loaded or doesn't reply.
     std::string ScannerEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task);
-    // Stores the data in a reply: logs in a_log, all other data in the database. Returns the
-    // reply's status. a_isInterfaceOpenReply is true for the reply to <interfaceopen>.
+    // Stores the data that a_reply contains: logs in a_log, all other data in the database. Returns
+    // the reply's status. a_isInterfaceOpenReply is true for the reply to <interfaceopen>.
     EDEVSTS Dispatch(EDBID_FIRMWARE a_device, const std::string& a_reply,
                      bool a_isInterfaceOpenReply = false, DeviceLog* a_log = nullptr);
     // Sends a task with one command, and passes the reply to Dispatch.
@@ -102,7 +102,8 @@ public:
 
     // ---- Defined in dev_cdevdeviceopen.cpp
 
-    // Opens the device. a_isOnlyDevice is true if a flatbed is the scanner's only device.
+    // Opens the device. a_isOnlyDevice is true if a_device is a flatbed and the scanner has no
+    // feeder.
     EDEVSTS InterfaceOpen(EDBID_FIRMWARE a_device, bool a_isOnlyDevice);
     // Starts a session and queries what the device supports. Returns DEV_STS_NOTCOMPLETE if the
     // device isn't online yet. In this case, call CompleteOpen once the device is online.
@@ -124,7 +125,7 @@ public:
     EDEVSTS ResourceLock();
     // Undoes one call of ResourceLock. The scanner stays locked until all calls are undone.
     void ResourceUnlock();
-    // Releases all locks of ResourceLock that haven't been released.
+    // Undoes all calls of ResourceLock that haven't been undone yet.
     void ReleaseAllScannerLocks();
     // If a_isAllowed is false, ResourceLock and ResourceUnlock do nothing. Use this while the
     // scanner stays locked for a series of commands.
@@ -138,11 +139,11 @@ public:
 
     // ---- Defined in dev_cdevdevicetasks.cpp
 
-    // Call this before the tasks that send settings to the device. a_isForScan is false if only
-    // machine settings are sent.
+    // Prepares the device for tasks that send settings to it. Then send these tasks, and call
+    // SetupEnd. a_isForScan is false if only machine settings are sent.
     EDEVSTS SetupBegin(EDBID_FIRMWARE a_device, bool a_isForScan);
-    // Call this after the tasks that send settings to the device. a_isCancelled is true if the
-    // setup has failed or was cancelled.
+    // Tells the device that all settings were sent. a_isCancelled is true if the setup has failed
+    // or was cancelled.
     EDEVSTS SetupEnd(EDBID_FIRMWARE a_device, bool a_isCancelled);
 
     // Starts a scan. a_maxUnreleasedImages is the maximum number of images that the device may
@@ -156,8 +157,9 @@ public:
     EDEVSTS GetOutput(EDBID_FIRMWARE a_device, std::string* a_report);
     // Releases an image, so that the device library deletes the image's file a_file.
     EDEVSTS ImageEnd(EDBID_FIRMWARE a_device, const std::string& a_file);
-    // Sends <scanend> to a device, which ends its scan or notifies it that the other device's scan
-    // is over. Does nothing if neither ScanBegin nor AnnounceScanOfOtherDevice was called before.
+    // Sends <scanend> to a device. This ends the device's scan, or tells the device that the other
+    // device's scan is over. Does nothing if neither ScanBegin nor AnnounceScanOfOtherDevice was
+    // called before.
     EDEVSTS ScanEnd(EDBID_FIRMWARE a_device);
     // Returns whether there is paper in the feeder, as a value of DB_ID_FEEDERLOADED. If this is
     // unknown, the feeder is reported as loaded.
@@ -184,8 +186,9 @@ public:
     EDEVSTS GetSerialNumber(EDBID_FIRMWARE a_device);
     // Sends the value of the setting DB_ID_SERIALNUMBER to the device.
     EDEVSTS SetSerialNumber(EDBID_FIRMWARE a_device);
-    // Passes messages of the imaging component to the device library. The messages in the library's
-    // reply are stored in the database (CDatabase::SetData).
+    // Passes messages of the imaging component to the device library. The driver doesn't interpret
+    // these messages. Messages in the library's reply are stored (CDatabase::SetData) until they
+    // are passed to the imaging component.
     EDEVSTS MessageRelay(EDBID_FIRMWARE a_device, const std::string& a_messages);
     // Tests the part of the scanner that the diagnostic setting a_id controls, such as a lamp or a
     // motor. a_value is a value of this setting and specifies what the part should do.
@@ -209,8 +212,8 @@ private:
         std::atomic<bool> isScanning = false;
         // True from the beginning of a scan, or from AnnounceScanOfOtherDevice, until ScanEnd.
         std::atomic<bool> isScanAnnounced = false;
-        // Set when the device reports an error, the end of a sheet or the end of the scan. Until
-        // ScanEnd resets this, IsFeederLoaded reports the feeder as empty.
+        // Set after an error, a question to the user, or the end of a sheet or of the scan, even if
+        // more sheets follow. IsFeederLoaded then reports the feeder as empty until ScanEnd.
         std::atomic<bool> hasScanStopped = false;
         OsTimedMutex lock; // held from sending a task until its reply is copied
         OsTaskLibrary taskLibrary;

@@ -19,7 +19,8 @@
 
 class COsXmlTask;
 
-// Changes that device libraries have reported, and that the driver hasn't processed yet.
+// What device libraries have reported and the driver hasn't processed yet, such as newly connected
+// devices.
 struct DevReportedChanges {
     std::string wire;               // the feeder's new connection; empty if it didn't change
     std::vector<std::string> lists; // texts with <pnpchange>: connected or disconnected devices
@@ -28,8 +29,8 @@ struct DevReportedChanges {
 };
 
 // Queues events of the scanner, such as a pressed button, until the front end fetches them. Also
-// stores changes that device libraries have reported, until the driver processes them
-// (CDev::ApplyChangesFromDeviceLibraries).
+// stores other changes that device libraries have reported, such as newly connected devices, until
+// the driver processes them (CDev::ApplyChangesFromDeviceLibraries).
 //
 // Thread-safe. Library threads call functions of this class, so no function may wait for a device
 // library or for the database.
@@ -73,8 +74,8 @@ public:
     }
 
     // Sets whether a device library is loaded. Until the library reports the state of the
-    // connection, IsDeviceConnected returns false for its device, but IsOnline doesn't count the
-    // device as offline.
+    // connection, IsDeviceConnected returns false for its device, but IsOnline treats the device as
+    // online.
     void SetLibraryLoaded(EDBID_FIRMWARE a_device, bool a_isLoaded);
     // Sets whether a device is connected. If this changes the result of IsOnline, queues
     // DEV_EVENT_DEVICEONLINE or DEV_EVENT_DEVICEOFFLINE. If QueueDeviceLostEvent has already queued
@@ -91,7 +92,8 @@ public:
     // Returns false if the feeder or the flatbed is known to be offline. Exception: a scanner that
     // has only a flatbed always counts as online.
     bool IsOnline();
-    // Returns the changes that device libraries have reported since the last call.
+    // Returns which devices were connected or disconnected, and the other changes that device
+    // libraries have reported since the last call.
     DevReportedChanges PopChangesFromDeviceLibraries();
 
     // ---- Callbacks for CDevDevice::RegisterCallback. Pass the address of the CDevEvents object as

@@ -41,8 +41,8 @@ public:
     // program. Optional: this makes a later call of Load faster.
     void StartLoading();
     EDEVSTS Load(EDBID_FIRMWARE a_device);
-    // Ends the session and closes the interface if they are open, then unloads the imaging
-    // component.
+    // Ends the session and closes the interface of a_device's imaging component if they are open,
+    // then unloads this component.
     void Unload(EDBID_FIRMWARE a_device);
     // Ends imaging components that hang. a_stoppedThread is a thread that should have ended. If
     // this thread is still running, it is assumed to hang in a component.
@@ -71,15 +71,16 @@ public:
     void ResourceEnd(EDBID_FIRMWARE a_device);
     // Reads the versions of the imaging components into the database.
     void GetVersion();
-    // Passes messages of the device library to the imaging component. The messages in the
-    // component's reply are stored in the database (CDatabase::SetData).
+    // Passes messages of the device library to the imaging component. The driver doesn't interpret
+    // these messages. Messages in the component's reply are stored (CDatabase::SetData) until they
+    // are passed to the device library.
     EDEVSTS MessageRelay(EDBID_FIRMWARE a_device, const std::string& a_messages);
 
-    // Call this before the tasks that send settings to the imaging component. a_isForScan is true
-    // if the settings are for the next scan.
+    // Prepares the imaging component for tasks that send settings to it. Then send these tasks, and
+    // call SetupEnd. a_isForScan is true if the settings are for the next scan.
     EDEVSTS SetupBegin(EDBID_FIRMWARE a_device, bool a_isForScan);
-    // Call this after the tasks that send settings to the imaging component. a_isCancelled is true
-    // if the setup has failed.
+    // Tells the imaging component that all settings were sent. a_isCancelled is true if the setup
+    // has failed.
     EDEVSTS SetupEnd(EDBID_FIRMWARE a_device, bool a_isCancelled);
     EDEVSTS ScanBegin(EDBID_FIRMWARE a_device, int a_maxUnreleasedImages);
     // Passes an image from the scanner to the imaging component. Then call GetOutput until it

@@ -272,8 +272,8 @@ void CDev::ApplyChangesFromDeviceLibraries()
         m_database.SetWire(s_feeder, changes.wire.c_str());
     }
     const bool isOnline = m_events->IsOnline();
-    // The device has come online, so complete the session. If this fails, the next task tries
-    // again.
+    // The device has come online, so do the steps of SessionBegin that weren't possible before. If
+    // this fails, the next task tries again.
     if (m_isSessionIncomplete && isOnline) {
         const auto isComplete = [&](EDBID_FIRMWARE a_part) {
             return !m_device->IsLibraryLoaded(a_part) ||
@@ -393,7 +393,8 @@ EDEVSTS CDev::CompleteOpen()
         // Don't send the changed settings to the scanner now, because the next scan sends them.
         const DpFromScannerScope exchange;
         if (m_interface == DEV_DRIVER_STI) {
-            // Null applies the current profile. This must happen before SelectInitialProfile.
+            // SetCurrent must be called with null, which applies the current profile, before
+            // SelectInitialProfile calls it with a name.
             std::ignore = m_database.GetProfiles().SetCurrent(nullptr);
         } else {
             m_database.FixDefaultAll(); // also applies the current profile

@@ -82,7 +82,7 @@ public:
     // Releases an image that was discarded before GetOutput could return it. a_fileName is the name
     // of the image's file. Always pass DEV_STS_SUCCESS as a_status.
     EDEVSTS ReleaseDiscardedImage(EDEVSTS a_status, const char* a_fileName);
-    // Sends the user's answer to a question of the scanner. a_taskContent is the text that
+    // Sends the user's answer to a question of the scanner. a_taskContent is this answer, which
     // GetOutput has returned with DEV_STS_USERINPUT. Returns without waiting for the scanner.
     EDEVSTS SendUserAnswerToScanner(const char* a_taskContent);
     // Ends the scan and releases all its images. Waits up to 30 seconds for the scan thread.
@@ -164,8 +164,9 @@ private:
     // The images that the imaging component has created from one of the scanner's images.
     struct MirelOutputs {
         std::string last; // file name of the latest image
-        // True if one of these images was queued with the scanner's own file instead of a new one.
-        // This file must exist until the front end releases the image.
+        // True if the imaging component has returned the file of the scanner's image instead of a
+        // new file, and this image was queued. The file must then exist until the front end
+        // releases the image.
         bool hasDeviceLibraryFile = false;
     };
     // What the scan thread has found out about the current scan.

@@ -19,9 +19,9 @@ bool CDevScan::IsOutputQueueFull()
     const auto isImage = [](const DevScanRecord& a_record) {
         return a_record.status != DEV_STS_ENDOFSHEET;
     };
-    // With an imaging component, the scan thread waits when m_output contains m_options.cache
-    // images. Exception: while it is UNDECIDED whether an image ends its sheet, GetOutput needs the
-    // next record.
+    // With an imaging component, the scan thread also waits when m_output contains m_options.cache
+    // images. But it doesn't wait while it is UNDECIDED whether the first of these images ends its
+    // sheet, because GetOutput needs the next record to decide this.
     const bool isFull = m_options.usesMirel &&
                         m_output.Count(isImage) >= static_cast<size_t>(m_options.cache) &&
                         CheckIfQueuedImageEndsSheet() != DevSheetEnd::UNDECIDED;

@@ -95,9 +95,10 @@ DevSheetEnd CDevScan::CheckIfNextImageEndsSheet()
     if (m_undecidedSince == std::chrono::steady_clock::time_point() || !m_isWaitingForScanner) {
         m_undecidedSince = now;
     }
-    // Wait for the next record, but only for a limited time: a scanner that can't store another
-    // image may send no record until an image is released. This can happen even if isFull is false,
-    // for example if the scanner stores fewer images than requested.
+    // Only a later record shows whether this image is the last one of its sheet. Wait for such a
+    // record, but not for long: a scanner that can't store another image may report nothing until
+    // an image is released. This can happen even if isFull is false, for example if the scanner
+    // stores fewer images than requested.
     if (now < m_undecidedSince + (isFull ? 300ms : 5000ms)) {
         return sheet;
     }
@@ -285,8 +286,8 @@ int CDevScan::QueryFeederLoaded()
     const bool isPrompted = m_isScanning && !m_hasDeliveredImage && has("prompttostart");
     const DbSetting start = DbGetSetting(DB_ID_TRANSPORTAUTOSTART);
     const bool isManual = start && start.GetNumber() == DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE;
-    // A preview of the last scanned sheet uses the device of the last scan. If this device is the
-    // flatbed, the feeder is reported as empty.
+    // A preview of the last scanned sheet uses the device of the last scan. If this was the
+    // flatbed, report the feeder as empty, so that the preview uses the flatbed.
     const bool isPreviewOfLast =
         DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE &&
         DbGetSetting(DB_ID_PREVIEWIMAGEACQUIRE).GetNumber() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
@@ -313,9 +314,9 @@ int CDevScan::IsFeederLoaded(bool a_isPreview)
         COsCfg::GetLong(OS_CFGTAG_FORCE_FEEDER_LOADED, 1)) {
         return std::max<int>(QueryFeederLoaded(), DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
-    // Here, the feeder isn't queried, so report it as loaded. Exception: in TWAIN's state 5 (the
-    // data source is enabled), report it as empty before a scan that isn't a preview. The scan can
-    // then use the flatbed.
+    // The feeder isn't queried here, so report it as loaded. But before a scan in TWAIN's state 5
+    // (the data source is enabled), report it as empty, so that the scan can use the flatbed. This
+    // doesn't apply to previews.
     constexpr int isReady = 5;
     return g_poslog->GetDsState() == isReady && !m_isScanning && !a_isPreview
                ? DB_ID_FEEDERLOADED_ENUM_FALSE

@@ -35,8 +35,8 @@ void CDevScan::Push(const DevScanRecord& a_record)
 {
     if (a_record.status == DEV_STS_DISCONNECTED) {
         m_stopReason.store(DEV_STS_DISCONNECTED); // GetOutput returns this status after all images
-        // Notify the front end here, because the device library may not report the lost connection
-        // in any other way.
+        // The device library may return this status without calling the callback for a lost
+        // connection. So notify the front end here.
         m_parts.events.QueueDeviceLostEvent();
     }
     m_lastPushedStatus.store(a_record.status);
@@ -203,8 +203,8 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
             return stop(DEV_STS_DISCONNECTED);
         }
         if (m_thread.GetCommand() != OS_THREADCMD_RUN) {
-            // GetOutput returns m_stopReason. This function returns the last status of the scanner
-            // instead, because a halted scan isn't a failure of the scanner.
+            // Ignore the result: m_stopReason is the status for GetOutput. This function returns
+            // the last status of the scanner, because a halted scan isn't a failure of the scanner.
             std::ignore = stop(m_stopReason);
             return last;
         }

@@ -55,9 +55,9 @@ public:
     // Returns the text of the first record, or an empty string if the queue is empty.
     std::string GetFirstRecordText();
 
-    // Returns whether the caller must mark the first record as the last image of its sheet. The
-    // arguments specify whether images of the feeder and of the flatbed are marked at all. Images
-    // that the scanner has already marked needn't be marked again.
+    // Returns whether the caller must mark the next image in the queue as the last image of its
+    // sheet. The arguments specify whether images of the feeder and of the flatbed are marked at
+    // all. Images that the scanner has already marked needn't be marked again.
     DevSheetEnd CheckIfNextImageEndsSheet(bool a_checksFeederImages, bool a_checksFlatbedImages);
 
 private:

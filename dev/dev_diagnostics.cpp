@@ -186,9 +186,9 @@ EDEVSTS DevDiagnostics::RunTestInDevice(const std::string& a_testType,
 
 // ---- Repeated movements
 
-// A part of the scanner that is tested repeatedly while its setting has the value of the member
-// `cycle`. For each test, the driver sends the device a value of this setting: alternately 1 and
-// the value of the member `end`.
+// A part of the scanner that is tested repeatedly while its setting in the database has the value
+// `cycle`. The driver doesn't send this value to the device. Instead, it sends the values 1 and
+// `end` in turn, one for each test.
 struct DevDiagnostics::CyclingPart {
     EDBID id;
     seconds period{3}; // time between two tests

@@ -61,7 +61,8 @@ static std::string GetSafeFolderName(const std::string& a_name)
     return name.c_str();
 }
 
-// Sets m_packedFolder and m_collectedFolder. Creates and locks m_collectedFolder.
+// Sets m_packedFolder, the folder of a model or program that will be packed, and m_collectedFolder,
+// a folder for the files that are collected for the package. Creates and locks m_collectedFolder.
 //
 // If the driver packs the folder of its own model, m_collectedFolder is in the driver's log folder.
 // Otherwise, m_collectedFolder is in m_packedFolder.

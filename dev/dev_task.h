@@ -35,8 +35,9 @@ private:
 // Says whether an operation has begun, such as locking the scanner for a scan. If UNSURE, end the
 // operation before you begin it again.
 enum class DevStartedState { NO, YES, UNSURE };
-// Returns whether a task such as <resourcebegin> has begun its operation. a_status is the status in
-// the reply to the task. Create a_uncertainResult before you send the task.
+// Returns whether the operation that a task such as <resourcebegin> requests has begun. a_status is
+// the status in the reply. a_uncertainResult tells whether the operation may have begun in spite of
+// an error. Create this object before you send the task.
 inline DevStartedState
 DevCheckIfOperationStarted(EDEVSTS a_status, const DevUncertainResultDetector& a_uncertainResult)
 {

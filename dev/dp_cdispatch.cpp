@@ -119,8 +119,8 @@ bool StoreSimulatedModels(CDispatch& a_reply, const std::string& a_content)
     return true;
 }
 
-// Stores the folder, the type and the device file of a flatbed. The feeder's library reports them
-// if a flatbed is connected.
+// Stores the model folder, the type and the <devicefilename> (such as "usb/2") of a flatbed. The
+// feeder's library reports them if a flatbed is connected.
 bool StoreFlatbed(CDispatch& a_reply, const std::string& a_content)
 {
     constexpr const char* keys[][2] = {{"flatbed", "modeldirectoryflatbed"},

@@ -59,8 +59,8 @@ struct DpElementHandler {
     const char* allowedKeywords = ""; // accepted keywords, separated by spaces; empty: all
 };
 
-// How to store a report: either with one DpElementHandler for each element (`rows`), or the
-// complete report with `store`.
+// How to process a report: `rows` contains a handler for each of its elements, or `store` processes
+// the complete report.
 struct DpReportHandler {
     std::string_view name;
     std::span<const DpElementHandler> rows;

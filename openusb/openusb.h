@@ -192,20 +192,20 @@ int32_t openusb_set_event_callback(openusb_handle_t, openusb_event, openusb_even
 int32_t openusb_get_devids_by_bus(openusb_handle_t, uint64_t bus, openusb_devid_t**, uint32_t*);
 void openusb_free_devid_list(openusb_devid_t*);
 
-// ---- Descriptors of a device. Pass null for raw and 0 for length. The numbers config, interface,
-// alternate and endpoint are indexes that start at 0.
+// ---- Descriptors of a device. raw and length are ignored: pass null and 0. The numbers config,
+// interface, alternate and endpoint are indexes that start at 0.
 
-// Reads the device descriptor.
+// Gets the descriptor of the device itself. raw and length are ignored.
 int32_t openusb_parse_device_desc(openusb_handle_t, openusb_devid_t, uint8_t* raw, uint16_t length,
                                   usb_device_desc*);
-// Reads the descriptor of a configuration.
+// Gets the descriptor of one of the device's configurations.
 int32_t openusb_parse_config_desc(openusb_handle_t, openusb_devid_t, uint8_t* raw, uint16_t length,
                                   uint8_t config, usb_config_desc*);
-// Reads the descriptor of an interface's alternate setting.
+// Gets the descriptor of an alternate setting of one of the device's interfaces.
 int32_t openusb_parse_interface_desc(openusb_handle_t, openusb_devid_t, uint8_t* raw,
                                      uint16_t length, uint8_t config, uint8_t interface,
                                      uint8_t alternate, usb_interface_desc*);
-// Reads the descriptor of an endpoint.
+// Gets the descriptor of one of the device's endpoints.
 int32_t openusb_parse_endpoint_desc(openusb_handle_t, openusb_devid_t, uint8_t* raw,
                                     uint16_t length, uint8_t config, uint8_t interface,
                                     uint8_t alternate, uint8_t endpoint, usb_endpoint_desc*);

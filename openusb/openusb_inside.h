@@ -175,8 +175,9 @@ private:
     std::condition_variable m_ended;
 };
 
-// All initialized libraries. This table is never destroyed, because threads may still use it while
-// the process ends.
+// The OpenUsbLibrary objects. Each successful call of openusb_init adds one, and openusb_fini
+// removes it. This table is never destroyed, because threads may still use it while the process
+// ends.
 extern HandleTable<OpenUsbLibrary>& g_libraries;
 // All open devices. Like g_libraries, this table is never destroyed.
 extern HandleTable<OpenDevice>& g_devices;

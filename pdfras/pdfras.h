@@ -56,8 +56,8 @@ PdfrasEncoder* pdfr_signed_encoder_create(int a_version, PdfrasOs* a_os,
                                           const char* a_certificateFile, const char* a_password);
 void pdfr_encoder_set_creator(PdfrasEncoder* a_encoder, const char* a_text);
 
-// Returns the signature, for the functions below that set its texts. Returns null if the file isn't
-// signed.
+// Returns the digital signature, or null if the file isn't signed. Pass the signature to the
+// functions below to set its texts.
 PdfrasSignature* pdfr_encoder_get_digitalsignature(PdfrasEncoder* a_encoder);
 void pdfr_digitalsignature_set_contactinfo(PdfrasSignature* a_signature, const char* a_text);
 void pdfr_digitalsignature_set_location(PdfrasSignature* a_signature, const char* a_text);
@@ -85,7 +85,7 @@ void pdfr_encoder_write_strip(PdfrasEncoder* a_encoder, int a_rows, const void* 
                               size_t a_bytes);
 void pdfr_encoder_write_page_xmp(PdfrasEncoder* a_encoder, const char* a_xmp);
 void pdfr_encoder_end_page(PdfrasEncoder* a_encoder);
-// Writes the end of the file, with the signature.
+// Writes the end of the file. If the file is signed, also adds the digital signature.
 void pdfr_encoder_end_document(PdfrasEncoder* a_encoder);
 void pdfr_encoder_destroy(PdfrasEncoder* a_encoder);
 }

@@ -209,8 +209,8 @@ bool Device::ExecuteScriptLineIfKnown(std::string_view a_keyword, std::string_vi
     return command != std::end(s_commands) && command->run(this, a_arguments);
 }
 
-// Returns false for a <getoutput> for which there is no image or status. Scripts can't count these
-// commands, because their number depends on the timing.
+// Returns false for a <getoutput> for which there is no image or status. A script line such as "on
+// getoutput 4" doesn't count these commands, because their number depends on the timing.
 bool Device::CanTriggerScriptLines(std::string_view a_command) const
 {
     return a_command != "getoutput" || scan.HasOutput();

@@ -57,8 +57,8 @@ static constexpr std::array<BitCode, 256> s_otherCodes = CreateHuffmanCodes(s_ot
 static constexpr uint8_t s_endOfBlock = 0x00;
 static constexpr uint8_t s_sixteenZeros = 0xF0;
 
-// Returns the factor by which Transform multiplies a frequency. m_factors removes this factor
-// again.
+// Returns the factor by which Transform multiplies the coefficient of a frequency. m_factors
+// removes this factor again.
 static double GetTransformScale(int a_frequency)
 {
     return a_frequency == 0 ? 1 : std::cos(a_frequency * M_PI / 16) * M_SQRT2;
@@ -162,8 +162,8 @@ JpegEncoder::Planes JpegEncoder::SplitComponents(const char* a_rows, int a_count
     return planes;
 }
 
-// Transforms eight values to eight frequencies (fast DCT by Arai, Agui and Nakajima). The results
-// must be multiplied by m_factors.
+// Transforms eight values to the coefficients of eight frequencies (fast DCT by Arai, Agui and
+// Nakajima). The coefficients must be multiplied by m_factors.
 static void Transform(float* a_values, int a_step)
 {
     float sum[4];

@@ -21,7 +21,7 @@ public:
 
     std::string Header() const;
     // Compresses complete rows, with one byte (gray) or three bytes (color) for each pixel. a_first
-    // is the index of the first row in the image.
+    // is the number of rows in the image above a_rows.
     std::string CompressRows(const std::string& a_rows, int a_first) const;
 
 private:

@@ -4,9 +4,9 @@
 #include <iterator>
 #include <string_view>
 
-// A letter that consists of lines between points. Each pair of digits is a point: x and y. y is 0
-// at the lowest point of a "g" and grows upwards. A space begins a new line, and a single point is
-// a dot.
+// A letter that consists of strokes, which are separated by spaces in `points`. A stroke connects
+// points, or is a dot if it has only one point. Each pair of digits is a point: x and y. y is 0 at
+// the lowest point of a "g" and grows upwards.
 struct Letter {
     char letter;
     std::string_view points;

@@ -46,7 +46,8 @@ private:
     // The last reply. The string is allocated again for each task, so that memory checkers detect a
     // driver that reads an old reply.
     std::unique_ptr<std::string> m_reply OS_GUARDED_BY(m_lock);
-    // The last result of ExecuteScript. Each call allocates a new string.
+    // The text that the last call of ExecuteScript has returned. The caller's pointer to this text
+    // is valid until the next call.
     std::unique_ptr<std::string> m_scriptError OS_GUARDED_BY(m_lock);
     uint64_t m_replyCount OS_GUARDED_BY(m_lock) = 0;
 };

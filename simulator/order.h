@@ -9,7 +9,7 @@
 
 // Returns true if the driver may send the command with the name a_command now.
 bool IsCommandAllowed(const ComponentState& a_state, std::string_view a_command);
-// Updates a_state->startedStates after the command with the name a_command. a_replyStatus is the
-// status in the reply.
+// Records in a_state->startedStates what a command has started or ended, such as a session or a
+// scan. a_command is the name of the command, and a_replyStatus the status in its reply.
 void UpdateStartedStates(ComponentState* a_state, std::string_view a_command,
                          std::string_view a_replyStatus);

@@ -22,8 +22,8 @@ struct Page {
 
     // The top of the area in which the sheet's number is drawn, in 1/1200 inch.
     static constexpr int NumberTop = 560;
-    // The end of the area in which the sheet's number is drawn. Leave some space below the number,
-    // because the class Picture may cut off the end of this area.
+    // The bottom of the area in which the sheet's number is drawn, in 1/1200 inch. Leave some space
+    // below the number, because the class Picture may cut off the lowest part of this area.
     static constexpr int NumberEnd = 2000;
 
     // The position of the barcode in 1/1200 inch.

@@ -83,7 +83,8 @@ public:
     // Feeds the next sheet if necessary. Returns true if an image must be created, and describes
     // the image in a_request.
     bool Next(Feeder* a_feeder, ImageRequest* a_request);
-    // Returns when to call Next again, or time_point::max() if this depends on the driver.
+    // Returns when to call Next again, or time_point::max() if the driver must first do something,
+    // such as releasing an image.
     std::chrono::steady_clock::time_point GetNextSheetTime() const;
     // Adds an image that has been created for a_request. Deletes the image if its scan has ended.
     void Add(const ImageRequest& a_request, Output a_output);

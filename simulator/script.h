@@ -19,7 +19,7 @@ ScriptEffects ExecuteScriptLinesForCommand(ComponentState* a_state, std::string_
 // ---- Functions for the implementations of script lines
 
 std::string_view RemoveFirstWord(std::string_view* a_text); // removes the first word and returns it
-// Returns std::nullopt unless a_word is a number that isn't negative.
+// Returns the number in a_word, or std::nullopt if a_word is negative or not a number.
 std::optional<int> ParseUnsigned(std::string_view a_word);
 // Reads a complete file. Returns false if the file can't be opened.
 bool ReadFile(const std::string& a_path, std::string* a_content);

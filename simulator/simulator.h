@@ -20,14 +20,15 @@ private:
     ComponentState& GetComponentState() OS_REQUIRES(m_lock) override { return m_device; }
     Reply ExecuteCommand(std::string_view a_command, std::string_view a_content)
         OS_REQUIRES(m_lock) override;
-    // Starts the threads if they have work to do. After the interface was closed, calls Close.
-    // Releases a_guard during this call, because m_thread must acquire the lock before it can end.
+    // Starts the threads if they have work to do. If the interface was closed, calls Close, and
+    // releases a_guard until Close returns: Close waits for m_thread, which needs the lock to end.
     void OnStateChanged(OsGuard<OsMutex>* a_guard) OS_UNCHECKED_LOCKING override;
     // The function of m_thread: creates images and calls the driver's callbacks until a_stop
     // requests the end.
     void Run(const std::stop_token& a_stop);
-    // If the driver waits for the callback `imageavailable`, queues a call if there is an image or
-    // a status to fetch, or if the scanner is offline. Returns true if any callbacks are queued.
+    // Queues a call of `imageavailable` if the driver waits for it and there is a reason for the
+    // call: an image, a status or a lost connection. Returns true if the queue contains any calls,
+    // including earlier ones and those of other callbacks.
     bool QueueImageCallback() OS_REQUIRES(m_lock);
     // Ends m_thread, and deletes the folder with the images and logs.
     void Close();
@@ -40,6 +41,7 @@ private:
     // process to detect a forked child.
     std::atomic<pid_t> m_process = getpid();
     std::jthread m_thread OS_GUARDED_BY(m_lock);
-    // Calls callbacks after the interface was closed. The destructor waits for this thread.
+    // Calls callbacks after the interface was closed, to test that the driver ignores them. The
+    // destructor waits for this thread.
     std::jthread m_afterCloseThread OS_GUARDED_BY(m_lock);
 };

@@ -10,8 +10,8 @@
 
 class ImageFactory {
 public:
-    // a_folder is the folder for the images. Its name must end with six characters that are unique,
-    // because they become part of the images' ids.
+    // a_folder is the folder for the images. The last six characters of its name must differ from
+    // those of other folders, because they become part of the images' ids.
     ImageFactory(std::string a_model, std::string a_folder)
         : m_model(std::move(a_model)), m_folder(std::move(a_folder))
     {

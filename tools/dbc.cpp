@@ -12,7 +12,7 @@
 
 namespace fs = std::filesystem;
 
-// Prints the library's log files, which contain the reason for a failure.
+// Prints the log files of scancore.so, which contain the reason for a failure.
 static void PrintLogFiles(const fs::path& a_folder)
 {
     for (const fs::directory_entry& entry : fs::recursive_directory_iterator(a_folder)) {

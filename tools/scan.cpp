@@ -194,8 +194,9 @@ static std::string GetRefusalReason(const std::string& a_settingId, const std::s
 // Changes a setting. a_assignment has the form "imageresolutionx=300_dpi". Only the list of
 // requested images can have several values: "windowenabledlist=frontbitonal_00,rearbitonal_00".
 //
-// The command doesn't name the images to which the new value applies. Naming them is only necessary
-// if they have different types, or if the two sides have different settings (docs/front-end.md).
+// The XML command <set> that this function sends doesn't name the images to which the new value
+// applies. Naming them is only necessary if they have different types, or if the two sides have
+// different settings (docs/front-end.md).
 static void Set(const std::string& a_assignment)
 {
     std::stringstream setting(a_assignment);
@@ -299,7 +300,7 @@ static int ScanPagesFromWindow(const fs::path& a_folder)
         }
         while (IsStoppedBySheet(status) && !isClosed()) { // the window tells the user what to do
             Send("<scanend></scanend>");
-            // This fails if the user has cancelled the scan in the window.
+            // This fails if the user has cancelled the scan in the settings window.
             status = ReadElement(Send("<scanbegin></scanbegin>"), "status");
             status =
                 status == "success" ? SavePagesAndGetStatus(a_folder, &pages, isClosed) : status;

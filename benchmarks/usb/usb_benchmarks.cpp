@@ -39,8 +39,8 @@ void ExitUnless(bool a_isTrue, const char* a_what)
     }
 }
 
-// Reads with libusb, a_pieceBytes bytes at a time, as the transport does. Returns the duration in
-// seconds.
+// Reads into a_buffer by calling libusb directly. Like the transport, reads a_pieceBytes bytes at a
+// time. Returns the duration in seconds.
 double ReadDirectly(std::vector<uint8_t>& a_buffer, int a_pieceBytes)
 {
     libusb_context* context = nullptr;

@@ -32,8 +32,8 @@ struct DevDebugSettings {
     bool hasDifferentSwitches = false; // the programs' files contain different switches
 };
 
-// Writes the debug settings of all programs in DevDebugProgram to their files. Keep a
-// DevDataFolderLock of the model open during this call, so that no other process changes the files.
+// Writes the debug settings of all programs in DevDebugProgram to their files. Hold a
+// DevDataFolderLock of the model during this call, so that no other process changes the files.
 //
 // Some programs have separate INI files for each user. a_userName selects the user. If it is empty,
 // the files that this process uses are selected.

@@ -265,8 +265,8 @@ std::string CreateTimesItem(const OsTimeRecord& a_start, const OsTimeRecord& a_e
     return bytes.append(differing, end.end());
 }
 
-// Appends a count in 1, 2 or 4 bytes. a_oneByteItem is the item's letter for 1 byte, and the next
-// two letters are those for 2 and 4 bytes.
+// Appends a letter and a count. The letter shows the size of the count: a_oneByteItem for 1 byte,
+// and the next two letters of the alphabet for 2 and 4 bytes.
 void AppendCountItem(std::string* a_bytes, DevHistoryItem a_oneByteItem, size_t a_count)
 {
     const size_t width = a_count <= UINT8_MAX ? 0 : a_count <= UINT16_MAX ? 1 : 2;
@@ -529,7 +529,8 @@ EOSSTS DevAddHistoryRecord(const DevDataFolderLock& a_folder, const DevScannerNa
         start->SetLastSettings(before + bytes.size(), block.size());
         bytes += block;
     }
-    // A new file begins with the items in `start`.
+    // A new file begins with the items in `start`. In an existing file, Append replaces these items
+    // if they have changed.
     const EOSSTS written =
         file.Append(start->Bytes(), file.IsNew() ? start->Bytes() + bytes : bytes);
     if (written == OS_STS_SUCCESS && !hasSameAttributes) {

@@ -48,7 +48,8 @@ enum class FactFormat {
     BLOCK, // several XML elements; only in the layouts for programs
 };
 
-// A fact about the scanner, and the log layouts that contain it.
+// A fact about the scanner or its software, such as the serial number, and the layouts in which a
+// log contains this fact.
 struct FactRow {
     unsigned layouts;
     FactFormat valueFormat;

@@ -202,8 +202,8 @@ static void AddPackageFacts(const std::string& a_folder, DevFacts* a_facts)
     (*a_facts)["versioncd"] = version.data();
 }
 
-// Adds the name of the package and the versions of the software in a_folder, the folder with the
-// libraries of a device.
+// Adds the name and version of the installation package, and the versions of the software in
+// a_folder, which contains the libraries of a device.
 static void AddDeviceSoftwareFacts(const std::string& a_folder, DevFacts* a_facts)
 {
     AddPackageFacts(a_folder, a_facts);

@@ -11,8 +11,8 @@ class CDev;
 DevScannerFacts DevGetFactsFromDatabase(EDBID_FIRMWARE a_device, CDatabase& a_database);
 
 // Queries the meters of the scanner and adds them to a_facts. Returns false if the scanner hasn't
-// returned any meter, or has gone offline. Don't call this while a DevDataFolderLock is open,
-// because it may take long.
+// returned any meter, or has gone offline. Don't call this while you hold a DevDataFolderLock,
+// because the query may take long.
 bool DevQueryMeters(EDBID_FIRMWARE a_device, CDatabase& a_database, CDev& a_session,
                     DevFacts* a_facts);
 
