@@ -19,8 +19,8 @@ using OsDeviceListener = std::function<void(const OsUsbFind& a_device)>;
 struct OsDeviceListForm {
     bool isPnpList = false;  // use the format of pnp.list, not that of the scanner service
     std::string folder = {}; // only write the devices of this model; empty: of all models
-    // If true, omits the records with a static address of one model: the model of the first record
-    // without a static address.
+    // If true, takes the model of the first record without a static address, and omits the records
+    // of this model that have a static address.
     bool omitsStaticAddressesOfFoundModel = false;
     bool refreshesStaticIp = false; // decide again whether to list the host name or the address
     bool isRawIpv4 = false;         // for static addresses, write no host name in <ipdns>
@@ -93,17 +93,19 @@ public:
     // Returns true if a network scanner counts as disconnected. Call this function after each call
     // of SetSurpriseRemoval with a_isRemoved = true.
     //
-    // A scanner may not respond for a moment although it is still connected. So a configured number
-    // of reports that it has disappeared is ignored. *a_isForgiven receives true if the last report
+    // A connected scanner may not respond for a moment. So the first calls with a_isRemoved = true
+    // are ignored; the configuration defines how many. *a_isForgiven receives true if the last call
     // was ignored.
     static bool GetSurpriseRemoval(OsUsbFind* a_device, bool* a_isForgiven);
 
     // Replaces all records. The first line that applies selects the new records:
     // - a_text isn't null: the records in the XML text a_text
     // - a_all is true: the device configurations of all installed models
-    // - otherwise: the device configuration of this library's model
+    // - otherwise: the device configuration of this driver's model
     //
-    // Texts and configurations of models that don't use the scanner service are ignored.
+    // An XML text or a device configuration is ignored if it doesn't contain
+    // <vuscannerservice>true</vuscannerservice>, because its scanners don't use the scanner
+    // service.
     EOSSTS Load(bool a_all, const char* a_text = nullptr);
     // Returns a device list as an XML document, without incomplete records (see
     // OsUsbFind::complete). Hold no lock during the call, because it may wait for the network.
@@ -115,7 +117,8 @@ public:
 
     // Writes a_list to the file a_name in the folder of the scanner service, unless the file is up
     // to date. If a_name ends with ".pnp.list", also writes the list to a file for the current
-    // user, in the data folder of the scanner. Writes nothing if ms_isUpdateFileArmed is false.
+    // user, in the data folder of the first scanner in the list. Writes nothing if
+    // ms_isUpdateFileArmed is false.
     //
     // If a_list is null, deletes the file a_name, or all files that match the pattern a_name. If
     // a_name contains ".pnp.list", also does the following:
@@ -126,20 +129,20 @@ public:
                              const OsDeviceListForm& a_form = {}, COsDeviceList* a_online = nullptr,
                              const char* a_function = __builtin_FUNCTION(),
                              int a_line = __builtin_LINE());
-    // True while this process runs the scanner service. If this is false, UpdateFile writes no
-    // files.
+    // True while this process searches for scanners as the scanner service. If this is false,
+    // UpdateFile writes no files.
     static std::atomic<bool> ms_isUpdateFileArmed;
-    // Empties the files that UpdateFile has written to the scanners' data folders for the current
-    // user.
+    // Empties the current user's device lists, which UpdateFile has written to the scanners' data
+    // folders.
     static void ClearUserPnpListFiles();
 
     // Returns true if a model uses the scanner service. Reads this from the device configuration in
-    // the library a_library, or in this library if a_library is null (see OsReadDeviceConfig).
+    // the library a_library, or in scancore.so if a_library is null (see OsReadDeviceConfig).
     //
     // The other arguments may be null. *a_text receives the content of the <devdevicelist> element
     // of the device configuration. *a_isNetworkCapable receives true if the model also supports
-    // network scanners. *a_isNotExcluded receives the same value as the function returns.
-    // Exception: it receives false if the path a_library contains "tav_ostrel".
+    // network scanners. *a_isNotExcluded receives false if the path a_library contains
+    // "tav_ostrel", otherwise the value that the function returns.
     static bool IsVuScannerServiceSupported(const char* a_library, std::string* a_text = nullptr,
                                             bool* a_isNetworkCapable = nullptr,
                                             bool* a_isNotExcluded = nullptr);

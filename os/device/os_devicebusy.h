@@ -9,8 +9,8 @@
 class COsFile;
 
 // Returns 1 if a process uses a scanner of a model, 0 if none does, and -1 after a failure.
-// a_lockFileFolder is the "device" folder of the model. If it is null or empty, this library's
-// model is checked.
+// a_lockFileFolder is the "device" folder of the model. If it is null or empty, this driver's model
+// is checked.
 int OsIsAnyScannerInUse(const char* a_lockFileFolder);
 // Returns true if a process has locked the lock file a_path. Doesn't lock the file to find out, so
 // it doesn't disturb other processes.

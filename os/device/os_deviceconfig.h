@@ -5,9 +5,9 @@
 
 #include <string>
 
-// Returns the device configuration in the library a_libraryPath, or in this library if
-// a_libraryPath is null. It is an XML text that describes the model's scanners. Returns an empty
-// string if the library contains none.
+// Returns the device configuration in the library a_libraryPath, or in scancore.so if a_libraryPath
+// is null. It is an XML text that describes the model's scanners. Returns an empty string if the
+// library contains none.
 std::string OsReadDeviceConfig(const char* a_libraryPath = nullptr);
 // Returns the path of the device library in the model's folder a_modelFolder.
 std::string OsDeviceLibraryPath(const std::string& a_modelFolder);

@@ -141,7 +141,7 @@ void ReadIpv4Address(OsUsbFind& a_device, const std::string& a_text)
     OsStrCopyToField(a_device.address, a_text);
 }
 // Sets the address of the scanner. If a host name is configured, looks up its address now, because
-// the one in a_text may be outdated.
+// the address in a_text may be outdated.
 void ReadStaticAddress(OsUsbFind& a_device, const std::string& a_text)
 {
     ReadIpv4Address(a_device, *a_device.ipdns == '\0' ? a_text : OsResolveHost(a_device.ipdns));

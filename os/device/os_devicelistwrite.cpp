@@ -166,8 +166,8 @@ std::string COsDeviceList::CreateDeviceList(const OsUsbFind& a_device,
 std::string COsDeviceList::CreateDeviceList(COsDeviceList& a_list, const OsDeviceListForm& a_form)
 {
     std::vector<OsUsbFind> devices;
-    // The model whose static addresses are omitted (see
-    // OsDeviceListForm::omitsStaticAddressesOfFoundModel). Empty if there is none.
+    // The model of the first record without a static address. The records of this model that have a
+    // static address are omitted (see OsDeviceListForm::omitsStaticAddressesOfFoundModel).
     std::string found;
     for (const OsUsbFind& device : a_list.Walk()) {
         devices.push_back(device);

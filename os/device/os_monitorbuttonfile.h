@@ -18,5 +18,6 @@ std::string OsFindButtonXmlInFile(const std::string& a_model, const std::string&
 // Removes all data except the number from buttons whose <program> or <owner> is a path that doesn't
 // exist. If no button that can start a program is left, returns false and doesn't change the text.
 bool OsClearButtonsWithMissingFiles(std::string* a_buttonsXml);
-// Returns true if the text contains a button that OsClearButtonsWithMissingFiles has changed.
+// Returns true if a_buttonsXml contains a button from which OsClearButtonsWithMissingFiles has
+// removed the data.
 bool OsHasClearedButton(const std::string& a_buttonsXml);

@@ -24,30 +24,30 @@ public:
     // simulated scanner.
     EOSSTS RegisterDevicesForProbe(const char* a_deviceListXml, const char* a_settingsXml);
     virtual void SetOpenUsb(COpenUsb*) {}
-    // Searches for devices and chooses a scanner. Returns OS_STS_NOTHING if nothing was found, or
-    // only flatbed accessories.
+    // Searches for devices and chooses a scanner. Returns OS_STS_NOTHING if no scanner was found,
+    // even if a flatbed accessory was found.
     EOSSTS Probe();
     bool IsSimulation();
     // Returns true if the chosen scanner is connected. *a_device receives its current record;
-    // a_device may be null. a_fileMonitor is the file monitor that has detected a change, or null.
+    // a_device may be null. a_fileMonitor is the file monitor that has reported a change of a
+    // device list, or null.
     virtual bool Online(OsUsbFind* a_device, COsFile* a_fileMonitor) = 0;
 
     // Copies the first record in the list of found devices to *a_device. Returns false if the list
-    // is empty. For the chosen scanner, copies the record that Probe has found, without later
-    // changes.
+    // is empty. The record of the chosen scanner is copied as it was when Probe chose this scanner,
+    // even if Online has updated the list since then.
     bool GetFirst(OsUsbFind* a_device);
     // Like GetFirst, but copies the next record. Returns false after the last one.
     bool GetNext(OsUsbFind* a_device);
-    // Copies the first record in the list of found devices to *a_device. Returns false if the list
-    // is empty. In contrast to GetFirst, the record of the chosen scanner may contain later
-    // changes.
+    // Like GetFirst, but copies the current record of the chosen scanner, which Online may have
+    // updated.
     bool GetFirstOnline(OsUsbFind* a_device) { return GetNextFoundDevice(true, a_device); }
     // Like GetFirstOnline, but copies the next record. Returns false after the last one.
     bool GetNextOnline(OsUsbFind* a_device) { return GetNextFoundDevice(false, a_device); }
-    // Returns the first device that the driver accepts, connected or not, or false if there is
-    // none.
+    // Copies the first record that was passed to RegisterDevicesForProbe to *a_device, even if this
+    // device isn't connected. Returns false if there is none.
     bool GetFirstFilter(OsUsbFind* a_device) { return GetNextAcceptedDevice(true, a_device); }
-    // Returns the next device that the driver accepts, or false after the last one.
+    // Like GetFirstFilter, but copies the next record. Returns false after the last one.
     bool GetNextFilter(OsUsbFind* a_device) { return GetNextAcceptedDevice(false, a_device); }
 
 protected:

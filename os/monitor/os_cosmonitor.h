@@ -47,10 +47,13 @@ public:
     virtual bool MonitorStart() { return true; }
     // Stops the monitor and waits for a running callback.
     virtual void MonitorStop() {}
-    // Sets the function that OsMonitorClient calls when a scanner is connected or disconnected. The
-    // argument of the function is a pointer to an OsUsbCallback, which contains the second and the
-    // third argument of SetConnectionCallback.
-    virtual void SetConnectionCallback(EOSSTS (*)(void*), void*, COsUsb*) {}
+    // Sets the function a_callback, which OsMonitorClient calls when a scanner is connected or
+    // disconnected. a_callback gets a pointer to an OsUsbCallback, which contains a_context and
+    // a_device.
+    virtual void SetConnectionCallback(EOSSTS (* /*a_callback*/)(void*), void* /*a_context*/,
+                                       COsUsb* /*a_device*/)
+    {
+    }
     // Call this when a user has logged in or out.
     virtual void MonitorUserChanged(const OsMonitorUser&) {}
 
@@ -61,7 +64,8 @@ public:
     // - a_onlyConnected is true: the connected scanners that users have chosen. This list is empty
     //   except in the monitor of the scanner service.
     // - a_wire is OS_USBWIRE_USB: the scanners that users have chosen, connected or not. In mode
-    //   OS_USBMONITORMODE_CALLBACK, these are the device records of all installed models instead.
+    //   OS_USBMONITORMODE_CALLBACK, the list instead describes the devices of the installed models
+    //   that use the scanner service, even if no such scanner exists.
     // - a_wire is a network connection: all scanners that announce themselves in the network. This
     //   list is empty except in the monitor of the scanner service.
     OsPtr<COsDeviceList> MonitorGetSnapshot(bool a_isFromFiles, bool a_onlyConnected,
@@ -76,8 +80,9 @@ public:
     virtual std::optional<std::string> NicsGet();
     // Not supported by any monitor: returns false.
     virtual bool NicsSet(const char* a_first, const char* a_second);
-    // Requests that the previous settings of the network interfaces are restored, by writing to the
-    // file a_file. Only OsMonitorEditor supports this function. Other monitors return false.
+    // Writes the file a_file, which requests that the previous settings of the network interfaces
+    // are restored. a_text is ignored. Only OsMonitorEditor supports this function. Other monitors
+    // return false.
     virtual bool NicsRevert(const char* a_file, const char* a_text);
     // Requests a search for Wi-Fi networks. The meaning of a_file depends on the monitor:
     // - OsMonitorEditor writes the request to the file a_file.
@@ -93,8 +98,8 @@ protected:
     virtual bool IsServiceRunning();
 
     COsDeviceList m_supportedDevices; // see GetSupportedDevices; if empty, all devices are accepted
-    // The scanners that users have chosen. In mode OS_USBMONITORMODE_CALLBACK, this list contains
-    // the device records of all installed models instead.
+    // The scanners that users have chosen. In mode OS_USBMONITORMODE_CALLBACK, this list instead
+    // describes the devices of the installed models that use the scanner service.
     COsDeviceList m_chosenDevices;
 
 private:

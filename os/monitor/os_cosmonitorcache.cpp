@@ -74,9 +74,9 @@ bool COsMonitorCache::WaitUntilWoken(int a_milliseconds)
 
 static int GetConfigInt(EOSCFGTAG a_tag) { return static_cast<int>(COsCfg::GetLong(a_tag, 0)); }
 
-// Keeps the scanner open while the model has a .buttons file, because without this file, no
-// programs are assigned to the buttons. Opens the scanner again after a lost connection. Returns
-// when this scanner should no longer be open.
+// Monitors the buttons until another scanner of this model is chosen, or the thread must end. Keeps
+// the scanner open while the model has a .buttons file, which assigns programs to the buttons.
+// Opens the scanner again after a lost connection.
 void COsMonitorCache::MonitorUntilReplaced()
 {
     constexpr int watch = 10'000; // milliseconds between two checks for the .buttons file
@@ -104,10 +104,10 @@ void COsMonitorCache::MonitorUntilReplaced()
 // Opens the scanner if the .buttons file exists (*a_hasButtonFile), or while a user sets up a
 // scanner of this model. *a_failures counts the failed attempts.
 //
-// If the scanner can't be opened now, sets *a_hasButtonFile to false. If the file exists at the
-// next check, MonitorUntilReplaced then treats it as a new file, and calls this function again.
+// If the scanner can't be opened now, sets *a_hasButtonFile to false, so that MonitorUntilReplaced
+// calls this function again if the .buttons file exists at its next check.
 //
-// Returns how many milliseconds MonitorUntilReplaced adds to the time until this check.
+// Returns by how many milliseconds MonitorUntilReplaced delays this check.
 int COsMonitorCache::Open(bool* a_hasButtonFile, int* a_failures)
 {
     constexpr int noButtons = 10'000; // milliseconds to wait if there is no .buttons file

@@ -446,8 +446,8 @@ bool OsMonitorButtons::UpdateOcp(bool a_locksScanner)
     }
     const std::string before = buttons;
     const bool isUsable = OsClearButtonsWithMissingFiles(&buttons);
-    // Only root and the owner of the .buttons file can tell that a program is missing. Other users
-    // may not have the right to see the program.
+    // Only root and the owner of the .buttons file can tell that a program in this file is missing.
+    // Other users may not have the right to see the program.
     const bool seesAll = geteuid() == 0 || geteuid() == owner;
     if (seesAll && (!isUsable || buttons != before)) {
         ReplaceButtonFile(file, before, isUsable ? &buttons : nullptr);

@@ -29,8 +29,8 @@ void OsMonitorClient::SetConnectionCallback(EOSSTS (*a_callback)(void*), void* a
     m_device = a_device;
 }
 
-// Tells the client to end, by the message "unregister", if both of these are true: a program is
-// setting up scanners or removing the software, and the scanner service isn't running.
+// If the scanner service isn't running, and a program is setting up scanners or removing the
+// software, sends the message "unregister" to the callback of this monitor.
 void OsMonitorClient::ReportRunningInstaller()
 {
     if (m_isInstallerReported || OsPathExists(OsScannerServiceFilePath("lists", "online"))) {

@@ -1,5 +1,5 @@
 // OsMonitorClient: the monitor of a client of the scanner service. It reports connected scanners
-// and pressed buttons to the client, as the service writes them into the files for this library's
+// and pressed buttons to the client, as the service writes them into the files for this driver's
 // model.
 
 #pragma once

@@ -35,11 +35,11 @@ std::set<std::string> OsGetChosenModelFolders(COsDeviceList& a_chosenDevices);
 bool OsLoadFilters(COsDeviceList& a_chosenDevices, bool a_ignoresFilters,
                    std::string* a_statusReport, std::string a_legacyFolder = {});
 
-// Restores the previous filter if a program was killed while it set up a scanner. Does nothing if
-// such a program is still running. a_pathWithoutExtension is the path of the filter file without
-// ".filter".
+// A program that sets up a scanner replaces the filter. If this program was killed before it had
+// finished, restores the previous filter. Does nothing while the program is running.
+// a_pathWithoutExtension is the path of the filter file without ".filter".
 void OsRestoreFilterAfterCrash(const std::string& a_pathWithoutExtension);
-// Returns the filter of this library's own model, or an empty string if there is none.
+// Returns the filter of this driver's model, or an empty string if there is none.
 std::string OsReadFilterOfOwnModel();
 
 // A change of the filter, for OsChangeFilter.
@@ -51,14 +51,14 @@ struct OsFilterChange {
     // of 8 hexadecimal digits.
     std::string pairingId;
     // Only for setting up a USB scanner. If true, OsChangeFilter doesn't wait until the scanner
-    // service has found the scanner. The filter is then valid for any USB scanner of this library's
+    // service has found the scanner. The filter is then valid for any USB scanner of this driver's
     // model.
     bool skipsWaiting = false;
     // The image file and the text that the scanner's panel shows for the user of this process.
     std::string displayImage;
     std::string displayText;
 };
-// Changes the filter of this library's own model. The first line that applies selects the change:
+// Changes the filter of this driver's model. The first line that applies selects the change:
 // - a_change.deviceListXml and a_change.pairingId are empty: deletes the filter.
 // - a_addedScannersXml is null: replaces the filter with a_change.deviceListXml.
 // - a_change.pairingId isn't empty: searches for the network scanner that it specifies, and writes
@@ -69,8 +69,9 @@ struct OsFilterChange {
 // Waits until the scanner service has found a scanner of the new filter. Doesn't wait if the filter
 // is deleted, or if a USB scanner is set up and a_change.skipsWaiting is true.
 //
-// In the last two cases, *a_addedScannersXml receives the <devicelist> of the added scanners.
-// a_supportedDevices contains the device records of all installed models.
+// If a scanner is set up (the last two lines of the list), *a_addedScannersXml receives the
+// <devicelist> of the added scanners. a_supportedDevices contains the device records of all
+// installed models.
 //
 // Returns OS_STS_BUSY if the scanner is in use, or if another program is setting up a scanner.
 // Returns OS_STS_NOTOWNER if the scanner serves another computer.

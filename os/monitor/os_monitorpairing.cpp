@@ -231,7 +231,8 @@ EOSSTS ScannerSetup::EmptyFilterAndWait(int a_timeoutMs)
     return status == OS_STS_SUCCESS ? WaitForServiceList("empty-or-notfound", a_timeoutMs) : status;
 }
 
-// Writes the new filter, and waits until the service has added a scanner to the device list.
+// Writes a_deviceListXml as the new filter, and waits until the device list of the scanner service
+// contains a scanner.
 EOSSTS ScannerSetup::WriteFilterAndWait(const std::string& a_deviceListXml, int a_timeoutMs)
 {
     const EOSSTS status = OsReplaceTextFile(m_filterPath, a_deviceListXml);
@@ -367,8 +368,8 @@ EOSSTS ScannerSetup::SetUpNetworkScanner(std::string* a_foundDevicesXml)
     return ApplyDevices(scanner, devices, a_foundDevicesXml);
 }
 
-// Writes the scanner's devices to the filter. After the service has found the scanner, returns the
-// device list of the service in a_foundDevicesXml.
+// Writes the scanner's devices to the filter, and waits until the scanner service has found a
+// scanner. *a_foundDevicesXml then receives the device list of the service.
 EOSSTS ScannerSetup::ApplyDevices(const WebApiData& a_scanner,
                                   const std::vector<OsUsbFind>& a_devices,
                                   std::string* a_foundDevicesXml)
@@ -415,7 +416,7 @@ EOSSTS ScannerSetup::CheckComputerIsAccepted()
 
 // ---- A USB scanner
 
-// Returns a <devicelist> with the feeders of this library's model that can be connected over USB.
+// Returns a <devicelist> with the feeders of this driver's model that can be connected over USB.
 // Returns an empty string if the model's configuration contains no devices.
 static std::string GetUsbDevicesOfModel()
 {

@@ -38,7 +38,8 @@ void OsMonitorPnpClient::HandleDevice(const std::string& a_entry)
     OsUsbFind device = OsParseDeviceIdentity(a_entry);
     device.eosusbwire =
         device.eosusbwire == OS_USBWIRE_UNDEFINED ? OS_USBWIRE_USB : device.eosusbwire;
-    // In this monitor, m_chosenDevices contains the device records of all installed models.
+    // In this monitor, m_chosenDevices describes the devices of the installed models that use the
+    // scanner service. Ignore other devices.
     if (!m_chosenDevices.Find(device)) {
         return;
     }

@@ -97,7 +97,7 @@ static bool IsUserServiceMissing(EOSSCANNERSERVICE a_state)
 void OsStartDesktopScannerService()
 {
     // With OS_SPAWNFLAGS_SERVICE, the program continues to run after this process has ended. Spawn
-    // only logs the other flags (0x1209).
+    // writes the other flags (0x1209) to the log, but otherwise ignores them.
     constexpr unsigned flags = 0x1209 | OS_SPAWNFLAGS_SERVICE;
     if (COsCfg::GetLong(OS_CFGTAG_FORCE_START_DESKTOP_VUSCANNER_SERVICE, 1) == 0 ||
         COsString::StrEndsWith(COsCfg::GetText(OS_CFGTAG_DRIVER_NAME), "driver.so", true)) {

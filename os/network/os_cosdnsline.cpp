@@ -129,8 +129,8 @@ bool OsParseAvahiLine(std::string_view a_line, OsUsbFind* a_device, std::string*
 {
     Fields fields;
     const size_t count = SplitFields(a_line.substr(0, a_line.find_first_of("\r\n")), &fields);
-    // The library only supports IPv4. avahi-browse reports a scanner once for each protocol, so no
-    // scanner is missed.
+    // scancore.so finds scanners only over IPv4. avahi-browse reports a scanner once for each
+    // protocol, so ignore the lines for IPv6.
     if (count <= DOMAIN || fields[PROTOCOL] != "IPv4" ||
         !ParseInterfaceName(fields[NIC], a_device)) {
         return false;

@@ -155,7 +155,7 @@ std::vector<std::string> COsDnsMonitor::ReadProgramOutput(const std::string& a_p
 }
 
 // Finds the scanner's IPv4 address if the browser (avahi-browse) hasn't reported it. Even over
-// IPv4, scanners may announce their IPv6 address, which the library can't use.
+// IPv4, scanners may announce their IPv6 address, which scancore.so can't use.
 bool COsDnsMonitor::EnsureIpv4Address(OsUsbFind* a_device)
 {
     if (OsIsIpv4(a_device->ipv4)) {

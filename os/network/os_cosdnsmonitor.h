@@ -18,8 +18,8 @@ class COsDnsMonitor {
 public:
     // The records of found scanners are completed with the data about their model in
     // a_supportedDevices, which may be null. a_browserPath and a_resolverPath are the system's
-    // tools for finding scanners and addresses. After a_queryIntervalMs milliseconds without a
-    // change, all scanners are queried again.
+    // tools for finding scanners and addresses. If the tool for finding scanners reports nothing
+    // for a_queryIntervalMs milliseconds, all scanners are queried again.
     explicit COsDnsMonitor(COsDeviceList* a_supportedDevices = nullptr,
                            std::string a_browserPath = "/usr/bin/avahi-browse",
                            std::string a_resolverPath = "/usr/bin/avahi-resolve-host-name",

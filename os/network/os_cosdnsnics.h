@@ -39,16 +39,17 @@ public:
     // Reads the current addresses from the system. Returns true if addresses were added or removed.
     // Calls a_removed for each removed address.
     //
-    // Does nothing if the last update was less than 5 seconds ago, unless a_isNow is true. An
-    // address stays in the list for at least 5 seconds after it was added, because addresses
-    // sometimes disappear for a moment.
+    // Does nothing if the last update was less than 5 seconds ago, unless a_isNow is true. A new
+    // address stays in the list for at least 5 seconds, even if the system no longer reports it,
+    // because new addresses sometimes disappear for a moment.
     bool UpdateList(const std::function<void(const SocketInfo&)>& a_removed = nullptr,
                     bool a_isNow = false);
     // Adds an address unless it is in the list already, or the configuration excludes its
     // interface. *a_isAdded is set to true if the address was added. Returns false if a_nic isn't
     // an IPv4 or IPv6 address.
     bool AddAdapter(const SocketInfo& a_nic, bool* a_isAdded = nullptr);
-    // Finds the first address of the interface with this index. Returns false if there is none.
+    // Finds the first address of the network interface to which the system has given the index
+    // a_index. Returns false if there is none.
     bool FindSocketInfo(unsigned a_index, SocketInfo* a_found = nullptr);
 
     // Starts a thread that keeps the file "nic.list" up to date until Cancel is called.

@@ -70,8 +70,8 @@ public:
     EOSSTS DeleteApiScannerEvent(bool a_drains, bool a_retriesWhileBusy,
                                  bool a_takesRegistrationLock);
 
-    // Returns success if the model has the USB endpoints for the web API. Has no other effect,
-    // because the web API isn't supported over USB.
+    // Returns success if the model has USB endpoints for the web API. Doesn't open them, because
+    // this class can't use the web API over USB.
     EOSSTS UsbOpen();
     // Not supported: succeeds, but returns no reply.
     EOSSTS ReadUsb(COsThread* a_thread, char** a_reply, unsigned* a_size, int a_milliseconds, bool,
@@ -89,7 +89,7 @@ public:
 
     // Replaces the USB devices in the filter file a_file with those in a_deviceConfig, the device
     // configuration of a model. Keeps the network scanners in the file. If a_file or a_deviceConfig
-    // is null, the default is that of this library's model.
+    // is null, uses the filter file or the device configuration of this driver's model.
     //
     // If a_startsServices is true, the function starts the OS services, and stops them at the end.
     static EOSSTS PrimeFilterFile(bool a_startsServices, const char* a_file,

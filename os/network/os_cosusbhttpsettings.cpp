@@ -18,8 +18,8 @@ bool COsUsbHttpImpl::SendGetWithRetries(const char* a_urlPath, bool a_isUsb, std
     for (int failures = 0; failures < 3;) {
         if (a_isUsb) {
             // Unregister this computer first. Otherwise the scanner could send events before it
-            // replies to the GET request. At present, this call only logs the request, because the
-            // web API isn't supported over USB.
+            // replies to the GET request. At present, SendUnregistration logs its request instead
+            // of sending it, because the web API isn't supported over USB.
             std::ignore = SendUnregistration(true);
         }
         const OsWebReply reply = SendRequest("GET", a_urlPath, "", 5000);

@@ -61,7 +61,7 @@ public:
     static std::vector<OsUsbFind> BuildOsUsbFindArray(const WebApiData& a_data,
                                                       COsDeviceList& a_supportedDevices,
                                                       const std::string& a_enteredAddress);
-    // Returns the <devicelist> to save as the filter of this library's model. It contains the
+    // Returns the <devicelist> to save as the filter of this driver's model. It contains the
     // model's USB devices from a_supportedDevices, and the network connections from a_devices.
     static std::string CreateDeviceList(const WebApiData& a_data,
                                         const std::vector<OsUsbFind>& a_devices,

@@ -104,8 +104,9 @@ std::string CreateEventButtonJson(int a_number, const std::string& a_button, uid
            "\",\"Image\":\"" + ReadImageAsBase64(element("filename"), a_reader) + "\"}";
 }
 
-// Returns the image file a_path, which the .buttons file specifies, in Base64. If this image can't
-// be read, returns the picture of the user a_user from the folder "avatars" of the scanner service.
+// Returns the PNG file a_path, which the .buttons file specifies, in Base64. If this isn't
+// possible, returns the picture of the user a_user from the folder "avatars" of the scanner
+// service.
 std::string ReadDisplayImage(const std::string& a_path, const std::string& a_user, uid_t a_reader)
 {
     std::string image =
@@ -125,8 +126,8 @@ std::string ReadDisplayImage(const std::string& a_path, const std::string& a_use
     return image;
 }
 
-// Returns the buttons in a_document as a JSON member, sorted by their numbers. Includes only images
-// that the user a_reader may read.
+// Returns the buttons in a_document as a JSON member, sorted by their numbers. Includes the icon of
+// a button only if the user a_reader may read the icon's file.
 std::string CreateEventButtonsJson(const std::string& a_document, int a_maxNumber, uid_t a_reader)
 {
     std::map<int, std::string> buttons;

@@ -56,7 +56,8 @@ std::string OsComputerId(const std::string& a_path)
 {
     char found[64] = "";
     char* text = found;
-    // Users who may not write the file can still read it.
+    // First try to read the file without opening it for writing, because some users have no right
+    // to write it.
     if (COsFile::ReadFile(a_path.c_str(), &text, true, sizeof found) == OS_STS_SUCCESS &&
         IsGuid(found)) {
         return found;

@@ -131,8 +131,8 @@ public:
     // the scanner.
     EOSSTS Lock(int a_milliseconds);
     EOSSTS Unlock(); // releases one lock
-    // Returns how many locks this object holds on the scanner. After a lost connection, 0 means
-    // that the locks were released.
+    // Returns how many locks this object holds on the scanner. After a lost connection, the result
+    // may be 0, because the locks may have been released.
     int IsLocked();
 
     // Replaces the entry of this object in pnp.list, the file in which processes list the devices
@@ -169,7 +169,7 @@ public:
     // Returns the record after a_device, or null after the last record.
     OsUsbFind* MonitorLinkGetNext(COsDeviceList* a_list, OsUsbFind* a_device);
     void MonitorLinkUnlock(COsDeviceList* a_list);
-    // Changes the list of the scanners that users have chosen for this library's model. The first
+    // Changes the list of the scanners that users have chosen for this driver's model. The first
     // line that applies selects the change:
     // - a_devices and a_pairingId are null or empty: deletes the list.
     // - a_result is null: replaces the list with the <devicelist> a_devices.
@@ -183,7 +183,7 @@ public:
     EOSSTS MonitorConfigureSet(const char* a_devices, const char* a_pairingId,
                                const char* a_skipsWaiting, char** a_result,
                                const char* a_displayImage, const char* a_displayText);
-    // Returns the <devicelist> of the scanners that users have chosen for this library's model. The
+    // Returns the <devicelist> of the scanners that users have chosen for this driver's model. The
     // text is valid until the next call on the same thread.
     const char* MonitorConfigureGet();
     // Call this when a user has logged in (a_isLoggedIn is "true") or out.
@@ -193,8 +193,8 @@ public:
     char* MonitorConfigureNicsGet();
     // Not supported: returns false.
     bool MonitorConfigureNicsSet(const char* a_first, const char* a_second);
-    // Requests that the previous settings of the network interfaces are restored, by writing to the
-    // file a_file. a_text is ignored. Only the mode OS_USBMONITORMODE_FILTER supports this
+    // Writes the file a_file, which requests that the previous settings of the network interfaces
+    // are restored. a_text is ignored. Only the mode OS_USBMONITORMODE_FILTER supports this
     // function. In other modes, it returns false.
     bool MonitorConfigureNicsRevert(const char* a_file, const char* a_text);
     // Requests a search for Wi-Fi networks (see COsMonitor::NicsScanSsid). a_spare is ignored.
@@ -226,7 +226,7 @@ public:
                     int a_milliseconds, EOSSOCKETTLS* a_found, char* a_address, unsigned a_size,
                     bool a_logsFailure, EOSSOCKETTLS a_tls, const char* a_spare = nullptr);
     // Returns 1 if a process uses a scanner of the model whose "device" folder is a_folder. Returns
-    // 0 if none does, and -1 after a failure. If a_folder is null or empty, checks this library's
+    // 0 if none does, and -1 after a failure. If a_folder is null or empty, checks this driver's
     // model.
     static int IsBusy(const char* a_folder);
     // Returns true if a program is running that sets up scanners or removes the software. The
@@ -235,13 +235,15 @@ public:
     // Returns an EOSSCANNERSERVICE, which says whether the driver uses the scanner service, and
     // whether the service is running. a_wia is ignored.
     //
-    // *a_isNotExcluded receives false if the model can't use the service (for exceptions, see
-    // OsUsesScannerService). a_isNotExcluded may be null.
+    // *a_isNotExcluded receives false if the model can't use the service. In some cases the model
+    // isn't checked, and *a_isNotExcluded receives true (see OsUsesScannerService). a_isNotExcluded
+    // may be null.
     static unsigned IsVuScannerServiceAvailable(bool a_wia, bool* a_isNotExcluded);
     // Starts the scanner service for this user if it isn't running.
     static void StartVuscannerserviceDesktop();
-    // Returns the device configuration of the device library with the path a_library, or of this
-    // library if a_library is null. The caller frees the text with OsMemFree. a_wia is ignored.
+    // Returns the device configuration in the library with the path a_library: an XML text that
+    // describes the scanners of a model. If a_library is null, reads it from scancore.so. The
+    // caller frees the text with OsMemFree. a_wia is ignored.
     static char* DeviceConfig(const char* a_library, bool a_wia);
     // Returns the path of the file that contains the identifier of this computer. The path is valid
     // until the next call on the same thread.
@@ -277,7 +279,7 @@ public:
     static bool IsFileFlagSessionAware() { return false; }
 
 private:
-    // m_impl and m_monitor are null if the mode doesn't need them.
+    // m_impl and m_monitor are null if this object's mode (EOSUSBMONITORMODE) doesn't need them.
     std::unique_ptr<COsUsbImpl> m_impl;        // the transport
     std::unique_ptr<COsMonitor> m_monitor;     // the monitor
     std::unique_ptr<OsUsbPnpEntry> m_pnpEntry; // this object's entry in pnp.list

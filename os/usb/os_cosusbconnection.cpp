@@ -204,8 +204,8 @@ EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
                                     isGuest ? ms_lockCheckIntervalMs : 0, false);
         }
     }
-    // If a USB scanner is still open on the same port, these statuses only mean that there is no
-    // event yet:
+    // If a USB scanner is still open on the port that this function has used, these statuses only
+    // mean that there is no event yet:
     // - OS_STS_TIMEOUT: if this process hasn't locked the scanner, a read ends after
     //   ms_lockCheckIntervalMs, so that CanReadEvents can check whether another process wants the
     //   scanner.

@@ -228,8 +228,8 @@ EOSSTS COsUsbImpl::Close(bool a_isDisconnected)
     StopWatchingConnections();
     m_interrupt.Stop();
     if (const std::shared_ptr<OsUsbPort> port = m_isClaiming ? GetPort() : nullptr) {
-        // Another thread is asking the scanner for its lock, and holds m_lock. Cancel its
-        // transfers, so that m_lock becomes free.
+        // Another thread holds m_lock while it tries to lock the scanner. Cancel the transfers of
+        // that thread, so that it releases m_lock.
         port->CancelAllTransfers();
     }
     {

@@ -333,8 +333,8 @@ EOSSTS COsUsbImpl::GetDeviceInfo(const IoctlRequest& a_request, unsigned* a_tran
     return status;
 }
 
-// Resets the interface of a USB scanner that hangs. Does nothing if the command isn't the single
-// byte 1.
+// Resets the interface of a USB scanner that hangs. Does nothing if a_request.command isn't the
+// single byte 1.
 EOSSTS COsUsbImpl::Reset(const IoctlRequest& a_request)
 {
     const bool isMeant =

@@ -12,7 +12,8 @@ public:
     // If a_usb is null, only simulated scanners can be found. Otherwise a_usb must outlive this
     // object.
     explicit COsUsbProbeLegacy(const COpenUsb* a_usb) : m_usb(a_usb) {}
-    bool Online(OsUsbFind*, COsFile*) override { return false; } // OpenUSB reports changes itself
+    // Not needed, because OpenUSB reports when a scanner is connected or disconnected.
+    bool Online(OsUsbFind*, COsFile*) override { return false; }
 
 private:
     EOSSTS Load(const char* a_deviceListXml, Devices* a_devices) override;

@@ -39,17 +39,17 @@ public:
     bool HasPipe(EOSUSBPIPE a_pipe) const override { return m_pipes[a_pipe].eosusbpipe != 0; }
     int IsSecure() const override;
 
-    // Locks the scanner and connects the pipes, unless the scanner is already claimed. Claim and
-    // Release must not be called on two threads at the same time.
+    // Locks the scanner and connects the pipes. Does nothing if this object has already locked the
+    // scanner. Claim and Release must not be called on two threads at the same time.
     EOSSTS Claim() override;
     EOSSTS Release() override; // unlocks the scanner and closes the pipes
 
     // Returns the default time-out of a pipe in milliseconds; 0 means no limit. The scanner can
     // request a longer time-out.
     unsigned Timeout(EOSUSBPIPE a_pipe) const override;
-    // Enlarges the receive buffer of the socket for transfers of a_wantedSize bytes. Returns the
-    // number of bytes that fit. If the size of the buffer can't be changed, returns a_wantedSize,
-    // because Read also works with a smaller buffer.
+    // Tries to change the size of the socket's receive buffer to a_wantedSize bytes. If the system
+    // grants fewer bytes, returns this number. Otherwise returns a_wantedSize, even if the size
+    // can't be changed.
     unsigned NegotiateTransferSize(unsigned a_wantedSize) override;
 
 private:

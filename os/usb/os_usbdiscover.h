@@ -12,7 +12,7 @@ struct OsScannerAddress {
     int eventPortIn = 0;
 };
 
-// Requests the lock of a scanner to identify it, and releases the lock again. Returns a <device>
-// element with the model and the address of the scanner. Returns an empty string if no scanner
-// answers, or if the scanner's model isn't installed.
+// Identifies a scanner by its reply to a lock request, and then releases the lock. Returns a
+// <device> element with the model and the address of the scanner. Returns an empty string if no
+// scanner answers, or if the scanner's model isn't installed.
 std::string OsQueryNetworkScannerXml(const OsScannerAddress& a_address);

@@ -37,8 +37,9 @@ public:
     EOSSTS Start(); // starts the thread, unless it is running
     void Stop();    // ends the thread, and waits for its end unless called on this thread
 
-    // Starts to read events into a_data, one after the other, and returns at once. The device
-    // library is notified of each event. a_data must remain valid until Cancel or Stop returns.
+    // Starts to read events, and returns at once. Each event overwrites the previous one in a_data.
+    // The device library is notified of each event. a_data must remain valid until Cancel or Stop
+    // returns.
     EOSSTS Read(uint8_t* a_data, unsigned a_size);
     void Cancel();
     bool IsReading() const { return m_isReading; }

@@ -18,7 +18,8 @@ public:
     static constexpr const char* ms_noImplMessage = "m_posusbimpl is null...";
 
     // Adds an entry for a device to pnp.list. a_deviceConfig is the device configuration of the
-    // device library, and a_friendlyName selects the device in it.
+    // device library, and a_friendlyName selects the device in it. a_deviceFileName becomes the
+    // <devicefilename> of the entry.
     void AddDeviceToPnpList(const COsResource& a_deviceConfig, const char* a_deviceFileName,
                             const char* a_friendlyName, const char* a_serialNumber);
     EOSSTS Add(const char* a_entry); // replaces the entry

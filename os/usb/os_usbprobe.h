@@ -10,5 +10,5 @@
 // simulated scanners if a_usb is null.
 std::unique_ptr<OsUsbProbeBase> OsCreateScannerProbe(const COpenUsb* a_usb);
 
-// Returns the path of the device list that contains the scanners of this library's model.
+// Returns the path of the device list that contains the scanners of this driver's model.
 std::string OsScannerListPath();
