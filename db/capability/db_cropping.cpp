@@ -19,7 +19,8 @@ public:
                               a_devices);
     }
 };
-// CONTINUOUS, the mode for long paper, applies to all cameras.
+// CONTINUOUS is the mode for long paper. If one camera changes to or from this mode, all cameras
+// get the new value.
 DB_CLASS(CROPPINGMODE,
          {.list = DbListSource::FILTERED,
           .valueRules = {{OnAnyCamera(s_isLong), g_dbChangedValue},
@@ -44,8 +45,8 @@ DB_RULES(ADDBORDER,
 
 // ---- Filled edges
 
-// A setting for filled edges. FixAccessEdgeFill determines whether the model supports these
-// settings.
+// A setting for covering the edges of images with a color. FixAccessEdgeFill determines whether the
+// model supports such settings.
 template <class Base>
 class CDbEdgeFillSetting : public CDbRuleBased<Base> {
 public:

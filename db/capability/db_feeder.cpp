@@ -74,8 +74,8 @@ static bool IsTooManyForFlatbed(const CDbDatum& a_count)
            COsCfg::GetLong(OS_CFGTAG_FORCE_REPEAT_PLATEN, 0) == 0;
 }
 
-// Returns false for a preview, for a scan from a flatbed with its own device library, and for a
-// scan from which the driver learns which sheets count as color.
+// Returns false for a preview, for a scan from the flatbed, and for a scan from which the driver
+// learns which sheets count as color. A flatbed without its own device library counts as a feeder.
 static bool IsFeederScan()
 {
     return !DbIsPreviewModeOn() && !CDbDatum::TestDbState(DB_STATE_COLORLEARNING) &&
@@ -136,7 +136,7 @@ public:
         } else if (!IsFeederScan()) {
             CDbRuleBased::MakeXml(0, a_devices);
         } else if (DbGetSetting(DB_ID_PAGECOUNT).GetNumber() == 0) {
-            // If PAGECOUNT isn't 0, it limits the scan, and XFERCOUNT isn't sent.
+            // PAGECOUNT is 0 and doesn't limit the scan, so XFERCOUNT is sent.
             CDbRuleBased::MakeXml(GetForcedCountOr(DB_CFGTAG_FORCE_IMAGE_COUNT, a_value),
                                   a_devices);
         }

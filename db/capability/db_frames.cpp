@@ -8,10 +8,11 @@
 
 // ---- Frames: they have a paper size, or users draw them
 
-// Rules that determine the access of the settings for frames. Users can only draw a frame if the
-// cropping mode uses frames, and if the list of paper sizes contains "none".
+// True in the cropping mode for long paper. s_long disables a setting in this mode.
 static constexpr DbCondition s_isLong = Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
 static constexpr DbAccessRule s_long = {s_isLong, DB_ACCESS_READWRITEDISABLED};
+// Access rules for the settings for frames: users can only draw a frame if the cropping mode uses
+// frames, and if the list of paper sizes contains "none".
 static constexpr DbAccessRule s_unframed = Unless(g_dbIsFramed, DB_ACCESS_READWRITEDISABLED);
 static constexpr DbAccessRule s_given = {
     If([](const CDbDatum&) {
@@ -151,9 +152,9 @@ private:
         }
     }
 
-    // Adapts the frame to a new cropping mode. A frame without a paper size gets the common paper
-    // size of all images (SUPPORTEDSIZES), if there is one. For long paper, all cameras have the
-    // same frame.
+    // Adapts the frame to a new cropping mode. If the frame has no paper size, it gets the paper
+    // size that SUPPORTEDSIZES selects for all images, unless this is "none". In the mode for long
+    // paper, all cameras get the same frame.
     void AdaptToCroppingMode(const CDbDatum& a_changed)
     {
         if (!CDatabase::IsCroppingBoxAllow(GetCroppingMode())) {
@@ -210,7 +211,7 @@ DB_CLASS(FRAMEYOFFSET,
           .triggers = s_sizes,
           .valueRules = {{OnAnyCamera(HasAnyValue(DB_ID_FRAMEYOFFSET)), 0, s_isLong}}})
 
-// A preview of the whole sheet isn't rotated.
+// The angle by which the frame is rotated. For a preview of the whole sheet, 0 is sent instead.
 class CIMAGESKEWANGLE final : public CDbRuleBased<CDbRange> {
 public:
     using CDbRuleBased::CDbRuleBased;

@@ -59,8 +59,9 @@ static void UseOnlyCamerasOfSide(const EDBBIN (&a_sideCameras)[2])
     }
 }
 
-// If only the rear camera for an image type is on, copies its settings to the front camera.
-// Otherwise, they would be lost when the front's settings are copied to the rear.
+// If only the rear camera for an image type is on, copies its settings to the front camera. Without
+// this copy, the rear camera's settings would be lost when the front's settings are copied to the
+// rear.
 static void CopyRearSettingsToFront()
 {
     for (const EDBBIN front : s_front) {
@@ -70,8 +71,9 @@ static void CopyRearSettingsToFront()
     }
 }
 
-// Turns on the cameras for a folded sheet. Both sides become one image, which keeps the current
-// image format.
+// Turns on the cameras for a folded sheet, whose sides become one image. The current value of
+// IMAGEFORMAT decides whether these are the two bitonal or the two color cameras. The others are
+// turned off.
 static void TurnOnFoldedSheetCameras()
 {
     const int format = DbGetSetting(DB_ID_IMAGEFORMAT).GetNumber();
@@ -95,8 +97,9 @@ static void TurnOnFoldedSheetCameras()
 // pages is on: the scanner then delivers a bitonal image instead of a color image if a page has no
 // color.
 //
-// Exception: if the color camera is off in the base window, the bitonal camera may be needed for an
-// image of the whole page. It is then only turned off in windows in which the color camera is on.
+// Exception: the base window normally contains the image of the whole page. If the color camera is
+// off there, the bitonal camera may have to deliver this image. So the bitonal camera isn't turned
+// off in windows in which the color camera is off.
 static void TurnOffBitonalCamera(EDBBIN a_bin)
 {
     const EDBBIN color = DbIsColorBin(a_bin) ? a_bin : DbGetCameraForOtherImageType(a_bin);
@@ -192,8 +195,8 @@ public:
     }
 
     // In the base window, at least one camera must be on, and normally one on each side for
-    // two-sided scans. In the other windows, the last camera can only be turned off if another
-    // window delivers images.
+    // two-sided scans. In the other windows, a camera can be turned off if any other camera still
+    // delivers images.
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override
     {
         const EDBSTS status = CDbRuleBased::Validate(a_window, a_value);

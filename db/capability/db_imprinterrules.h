@@ -4,16 +4,16 @@
 
 #include "db/capability/db_rules.h"
 
-// Keys for DbRules::alternativeKeys. A model with any of them can print texts on sheets or into
-// images.
+// A model whose configuration contains any of these keys can print texts on sheets or into images.
+// For DbRules::alternativeKeys.
 inline constexpr std::initializer_list<const char*> g_dbAnyPrinter = {"printer", "printonimage"};
 
 // ---- Access rules for the settings that determine the printed text (see DbRules::accessRules)
 
-// Enables the setting while the imprinter's text is inserted into the images of the front.
+// Enables the setting while the imprinter's text is drawn into the images of the front.
 inline constexpr DbAccessRule g_dbPrintsFront = {
     AndChangeable(Is(DB_ID_PRINTONIMAGEFRONT_ENUM_TRUE)), DB_ACCESS_READWRITE};
-// Enables the setting while the imprinter's text is inserted into the images of the rear.
+// Enables the setting while the imprinter's text is drawn into the images of the rear.
 inline constexpr DbAccessRule g_dbPrintsRear = {AndChangeable(Is(DB_ID_PRINTONIMAGEREAR_ENUM_TRUE)),
                                                 DB_ACCESS_READWRITE};
 // Disables the setting while the imprinter is off.
@@ -30,8 +30,8 @@ inline constexpr std::initializer_list<DbAccessRule> g_dbPrinting = {
 // ---- Counters
 
 // A counter in a printed or stamped text, or the value to which such a counter is reset. Another
-// setting limits the number of digits. If Validate returns DB_STS_BADVALUE for the current number,
-// FixAccess sets the number to 0.
+// setting limits the number of digits. If Validate finds that the current value has too many
+// digits, FixAccess sets the value to 0.
 class CDbPrintedCounter final : public CDbRuleBased<CDbRange> {
 public:
     explicit CDbPrintedCounter(const DbRules& a_rules) : CDbRuleBased(a_rules)

@@ -245,8 +245,9 @@ public:
 };
 DB_CLASS(PRINTERWRITESEQUENCE, s_part)
 
-// The printed text as a string of codes. On some models with image addresses, the value consists of
-// four such strings with the same length.
+// The printed text as a string of codes, such as Y for the date. On some models with image
+// addresses, the value consists of four such strings with the same length: one for each of the
+// levels 1 to 3, and one for all levels.
 class CPRINTERWRITESEQUENCESTRING final : public CDbPrintedTextSetting<CDbString> {
 public:
     using CDbPrintedTextSetting::CDbPrintedTextSetting;
@@ -328,8 +329,9 @@ private:
         return DbGetDatabase().Config().Exists("iawritesequence160");
     }
 
-    // Converts the codes of the printed text if they were saved with another model. Models with
-    // image addresses can have several texts, and other models only one.
+    // Converts the value if it was saved with another model. On models with image addresses, the
+    // value can contain the codes of several texts, one after the other. On other models, it
+    // contains the codes of a single text.
     void AdaptCodesToModel()
     {
         const OsGuard guard(g_dbLock); // required by DbSetting::GetValueList

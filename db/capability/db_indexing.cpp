@@ -125,8 +125,8 @@ DB_INDEXED(PATCHTRANSFER, ACCESS | SEND)
 
 DB_RULES(CHECKDIGIT, {.requiredKeys = {"iacheckdigit"}})
 
-// A copy of the selected template for image addresses. This setting also exists on models that
-// can't index documents, so FixDefault doesn't require a CDbIa object.
+// A copy of the selected template for image addresses. This setting also exists on models without
+// image addresses, which have no CDbIa object. So FixDefault must work without this object.
 class CIMAGEADDRESSTEMPLATES_PREV final : public CDbIndexed<CDbEnum, 0> {
 public:
     void FixDefault() override { CDbEnum::FixDefault(); }

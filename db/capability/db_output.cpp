@@ -27,8 +27,8 @@ public:
     using CDbRuleBased::CDbRuleBased;
 
     // When the image format of any camera changes, copies the new format to windows 1 to 10 of this
-    // camera, if this camera supports it. Exception: a change for this camera in the base window
-    // isn't copied.
+    // object's camera, if this camera supports the format. Exception: a change in the base window
+    // of the same camera isn't copied.
     void ReactToChange(const CDbDatum& a_changed) override
     {
         const int value = a_changed.GetCurrentLongNoCallback();

@@ -15,8 +15,8 @@ DB_RULES(TOGGLEPATCH,
                          {Not(DB_ID_AUTOCOLORCONTENT_ENUM_NONE), s_none}},
           .previewValue = s_none})
 
-// The action for one type of patch sheet. Each action belongs to a single type: the one for which
-// it was selected last.
+// The action for one type of patch sheet. If the user selects the same action for another type,
+// this setting changes to NONE.
 class CDbPatchAction final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;

@@ -31,8 +31,8 @@ bool DbCondition::MatchesIdAndValueOf(const CDbDatum& a_setting) const
     return a_setting.GetId() == id && IsMetByValue(*this, a_setting);
 }
 
-// Returns true if a condition in the rules of the camera a_ownBin also checks the camera
-// a_otherBin. DB_BIN_MACHINE matches every camera.
+// Returns true if a condition with the scope a_scope checks the camera a_otherBin. a_ownBin is the
+// camera to which the rule with this condition belongs. DB_BIN_MACHINE matches every camera.
 static inline bool IncludesCamera(DbCameraScope a_scope, int a_ownBin, int a_otherBin)
 {
     return a_scope == DbCameraScope::ANY || a_ownBin == a_otherBin || a_ownBin == DB_BIN_MACHINE ||

@@ -100,14 +100,14 @@ constexpr DbCondition AndChangeable(DbCondition a_condition)
     return a_condition;
 }
 
-// Extends a_condition to both cameras on the side of the rule's camera: it is enough if one of them
-// meets the condition.
+// Returns a condition that is met if at least one of the two cameras on the same side meets
+// a_condition. The side is that of the setting whose rule contains the condition.
 constexpr DbCondition OnSameSide(DbCondition a_condition)
 {
     a_condition.cameraScope = DbCameraScope::SIDE;
     return a_condition;
 }
-// Extends a_condition to all cameras: it is enough if one of them meets the condition.
+// Returns a condition that is met if at least one camera meets a_condition.
 constexpr DbCondition OnAnyCamera(DbCondition a_condition)
 {
     a_condition.cameraScope = DbCameraScope::ANY;
@@ -187,15 +187,16 @@ struct DbRules {
     const char* key = nullptr; // name of a NUMERICAL list in Config(); by default, the keyword
     int minCount = 1;
     EDBACCESS accessBelowMinCount = DB_ACCESS_UNDEFINED;
-    // For numeric settings: the name of the limits in Config(). If Config() doesn't contain them,
-    // the model doesn't support the setting, unless `isOptional` is true.
+    // For numeric settings: the name of the limits in Config(). If Config() doesn't contain these
+    // limits, the model doesn't support the setting. Exception: if `isOptional` is true, the
+    // setting keeps its built-in limits.
     const char* limitsName = nullptr;
     bool isDefaultMin = false;     // the default value is always the minimum
     bool isLimitedBySheet = false; // the maximum is at most the length of the sheet
     bool isOptional = false; // if the model has no such list or limits, the built-in ones remain
     // If true, the model and the front end can exclude values of this setting (see
     // CDbEnum::FixDefault). Only needed for machine settings whose row sets `requiredKeys`,
-    // `alternativeKeys`, `list` or `access`.
+    // `alternativeKeys`, `list` or `access`: values of other settings can be excluded anyway.
     bool hasExcludableValues = false;
 
     // Either these rules or the function `access` determine the access of the setting.
@@ -209,10 +210,12 @@ struct DbRules {
     // Values that this setting gets when certain settings change.
     std::initializer_list<DbValueRule> valueRules = {};
     // For numeric settings: when the value of `upperBoundSetting` falls below the value of this
-    // setting, this setting gets the same value, if that is within its own limits.
+    // setting, this setting is reduced to the value of `upperBoundSetting`, if its own limits allow
+    // this.
     EDBID upperBoundSetting = DB_ID_UNDEFINED;
-    // The same in the other direction: when the value of `lowerBoundSetting` rises above the value
-    // of this setting, this setting gets the same value.
+    // For numeric settings: when the value of `lowerBoundSetting` rises above the value of this
+    // setting, this setting is raised to the value of `lowerBoundSetting`, if its own limits allow
+    // this.
     EDBID lowerBoundSetting = DB_ID_UNDEFINED;
     bool isInactiveInProfiles = false; // doesn't react while a profile is being loaded
 
@@ -237,16 +240,17 @@ bool DbAdaptListAndCheckSupport(CDbEnum& a_enum, const DbRules& a_rules);
 bool DbAdaptLimitsAndCheckSupport(CDbRange& a_range, const DbRules& a_rules);
 // Determines the access of a_setting from its row a_rules. Called by FixAccess.
 void DbApplyAccessRules(CDbDatum& a_setting, const DbRules& a_rules);
-// Lets a_setting react to a change of a_changed, as its row a_rules specifies. Called by
+// Lets a_setting react to a change of a_changed. a_rules is the row of a_setting. Called by
 // ReactToChange.
 void DbReactToChange(CDbDatum& a_setting, const DbRules& a_rules, const CDbDatum& a_changed);
-// Returns the settings to whose changes the setting a_ownId reacts, according to its row a_rules.
+// Returns the settings that trigger a reaction of the setting a_ownId when they change. a_rules is
+// the row of a_ownId.
 std::vector<EDBID> DbGetTriggerSettings(EDBID a_ownId, const DbRules& a_rules);
-// Returns true if the access of a setting with the row a_rules can depend on the access of other
-// settings, and not only on their values.
+// a_rules is the row of a setting. Returns true if the access of this setting can depend on the
+// access of other settings, and not only on their values.
 bool DbReactsToAccessChanges(const DbRules& a_rules);
-// Returns true if a setting of the camera a_ownBin with the row a_rules reacts when the setting
-// a_changedId changes for the camera a_changedBin.
+// a_rules is the row of a setting that reacts to the setting a_changedId. Returns true if, for the
+// camera a_ownBin, the setting reacts when a_changedId changes for the camera a_changedBin.
 bool DbReactsToSettingOfCamera(EDBBIN a_ownBin, const DbRules& a_rules, EDBID a_changedId,
                                EDBBIN a_changedBin);
 

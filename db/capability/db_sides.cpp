@@ -77,8 +77,9 @@ public:
 };
 static constexpr int s_none = DB_ID_SLEEVEDOCUMENT_ENUM_NONE;
 static constexpr DbCondition s_folded = Is(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED);
-// With the value FOLDED, both sides of a sheet become one image. If another setting doesn't allow
-// this, the value is reset to NONE, or to the scanned side if only one side is scanned.
+// How documents in sleeves are scanned. With FOLDED, both sides of a sheet become one image. If
+// another setting doesn't allow FOLDED, the value becomes NONE. If only one side is scanned, FOLDED
+// becomes ONESIDEDFRONT or ONESIDEDREAR instead.
 DB_CLASS(SLEEVEDOCUMENT,
          {.list = DbListSource::FILTERED,
           .minCount = 2,

@@ -386,8 +386,8 @@ private:
                                                               : SettingScope::CAMERAS);
     }
 
-    // The color cameras get the size for gray images, or the size for RGB images if the size for
-    // gray images is 0.
+    // Reads how large an image of a color camera may be and still count as blank. This is the size
+    // for gray images, or the size for RGB images if the size for gray images is 0.
     void ReadBlankPageSizesOfColor(CameraValues* a_sizes) const
     {
         const CameraValues gray = Read("CAP_BLANKPAGECOMPSIZEGRAY", SettingScope::COLOR);

@@ -76,9 +76,9 @@ struct CDbProfileItem {
     // is the name under which the user sees the profile a_original, copies the name and the
     // translations of a_original. a_original may be null.
     void SetName(const std::string& a_name, const CDbProfileItem* a_original);
-    // Corrects the translations of the name after a user's copy of a_original was read from a file.
-    // If the user has renamed the copy, removes them. Otherwise, if the copy has none, copies those
-    // of a_original.
+    // Corrects the translations of this profile's name. The profile must be a user's copy of
+    // a_original that was read from a file. If the user has renamed the copy, removes its
+    // translations. Otherwise, if the copy has no translations, copies those of a_original.
     void FixLocale(const CDbProfileItem& a_original);
 
     // Adds the fields of a <profileitem> element to a_report. a_state is "normal", "current" or

@@ -40,12 +40,12 @@ public:
     // setting is changed. If a_name is null or empty, applies the current profile again, or another
     // one if the current one can't be used.
     EDBSTS SetCurrent(const char* a_name);
-    // Applies the values in a file that ReportDataFile has created. The current profile remains the
-    // same. a_groupName is the name of the DbProfileGroup that the file contains.
+    // Applies the values in a file that ReportDataFile has created. The current profile remains
+    // selected. a_groupName is the name of the DbProfileGroup that the file contains.
     EDBSTS SetCurrent(const char* a_groupName, const char* a_path, int a_fileBytes);
     // If a_toBuiltIn is false, applies the current profile again. If a_toBuiltIn is true, resets
-    // the settings with DbResetToBuiltInValues and runs the rules. The current profile remains the
-    // same.
+    // the settings with DbResetToBuiltInValues and runs the rules. In both cases, the current
+    // profile remains selected.
     EDBSTS Reset(bool a_toBuiltIn);
     // Remembers the name of the current profile and the rules for sorting sheets, separately for
     // each a_purpose. Restore applies them again.
@@ -57,7 +57,8 @@ public:
     // of its picture, or empty.
     //
     // To save the settings in the current profile instead, pass null or "" as a_name. a_graphicPath
-    // is then ignored. Don't pass the name of the current profile, because it can be refused.
+    // is then ignored. Don't pass the name of the current profile: Create can refuse a name that is
+    // already in use.
     EDBSTS Create(const char* a_name, const char* a_graphicPath);
     // Changes the name and the picture of the current profile. An argument that is null or empty
     // changes nothing.
@@ -152,9 +153,9 @@ private:
     CDbProfileShare m_sharedSettings;
     CDbProfileDocument m_document; // the file that is being read
     std::set<std::string, std::less<>> m_filteredTypes;
-    // Whether a profile has been applied since Load. LOADED: no, and SetCurrent will refuse a
-    // profile name once. REFUSED: no, but SetCurrent has refused a name, and now accepts names.
-    // SELECTED: yes.
+    // LOADED: no profile has been applied since Load, so SetCurrent will fail once if it gets a
+    // name. REFUSED: SetCurrent has failed for this reason, and now accepts a name. SELECTED: a
+    // profile has been applied.
     enum class Stage { LOADED, REFUSED, SELECTED } m_stage = Stage::LOADED;
     bool m_hasFileValues = false; // values from another file than the current profile were applied
 

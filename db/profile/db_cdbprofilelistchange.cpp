@@ -63,7 +63,8 @@ bool CDbProfileList::IsNameUsedByOtherProfile(const std::string& a_name, bool a_
     };
     bool isTaken =
         std::ranges::any_of(m_profiles, [&](const Profile& a_each) { return isIt(*a_each); });
-    // Another process may have saved a profile since the list was read, so check the files, too.
+    // Also search the files for this name, because another process may have saved a profile since
+    // the list was read.
     CDbProfileDocument document;
     OsForEachEntry(m_folders.user, [&](const OsFolderEntry& a_entry) {
         if (!isTaken && a_entry.name.ends_with(".profile") && document.ReadHeader(a_entry.path)) {
@@ -111,7 +112,7 @@ EDBSTS CDbProfileList::Write(CDbProfileItem& a_profile, bool a_replacesExisting)
                               : OsWriteFileAtomically(a_profile.file, text, a_replacesExisting);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Write failed...<%s>", a_profile.file.c_str());
-        // Another process has created a file with this name or replaced the folder.
+        // True if another process has created a file with this name or replaced the folder.
         // SaveAsNewProfile then tries again.
         const bool isTaken = status == OS_STS_ALREADYEXISTS || status == OS_STS_FILENOTFOUND;
         return isTaken ? DB_STS_ALREADYEXISTS : DB_STS_FAILED;
@@ -464,7 +465,7 @@ static std::string GetProfilesPathOfUser(const char* a_userName, const DbProfile
     }
     std::array<char, g_osPathSize> folder = {};
     if (OsIsSafeFileName(a_userName)) {
-        // The result is ignored, because the folder may not exist yet.
+        // Ignore the error for a folder that doesn't exist yet: its path is returned anyway.
         COsCfg::GetUsersFolder(a_userName, folder.data(), folder.size(), true);
     } else {
         OS_LOG_ERROR("unknown user...<%s>", a_userName);

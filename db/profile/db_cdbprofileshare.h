@@ -24,8 +24,8 @@ public:
     // Returns true if profiles can share the setting a_id, and the current profile doesn't have its
     // own value.
     static bool IsSharedByProfiles(EDBID a_id);
-    // Returns true if profiles share the setting a_id (see IsSharedByProfiles), and their files
-    // don't contain it. Some shared settings are in these files nevertheless.
+    // Returns true if profiles share the setting a_id (see IsSharedByProfiles) and their files
+    // don't contain it. Returns false for shared settings that these files also contain.
     static bool IsOmittedFromProfiles(EDBID a_id);
 
     // Reads the values that all profiles share from a separate file in a_folder. Settings that the
@@ -39,17 +39,17 @@ public:
     void Remove();
 
     // Writes the values that all profiles share to a separate file, or deletes this file if all
-    // values are defaults. a_profileId is the id of the built-in profile, which is written to the
-    // file.
+    // values are defaults. The file also contains a_profileId, the id of the built-in profile.
     EDBSTS Save(const std::string& a_profileId);
 
     // Values of settings that all profiles share, by the id of the setting.
     using Values = std::map<EDBID, int>;
-    // Applies the values that all profiles share. Skips settings for which the current profile has
-    // its own values. Settings in a_keptValues get the value from a_keptValues instead.
+    // Applies the values that profiles normally share, except to settings for which the current
+    // profile has its own values. If a_keptValues contains a value for a setting, applies this
+    // value instead of the shared one.
     void Apply(const Values& a_keptValues = {}) const;
-    // Returns the current values of the settings that all profiles share. Skips settings for which
-    // the current profile has its own values.
+    // Returns the current values of the settings that profiles normally share, except those for
+    // which the current profile has its own values.
     static Values GetValuesOfSharedSettings();
     // Sets the setting a_id to the value that all profiles share. The setting doesn't change if the
     // current profile has its own value, if the shared value is the default, or if the setting

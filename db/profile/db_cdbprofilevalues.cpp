@@ -92,8 +92,8 @@ public:
         if (m_isResponseMissing) {
             ResetTimeoutResponse();
         }
-        // The scanner may not have the paper source in the profile. Move the frames to where the
-        // paper lies in the source that is used instead.
+        // If the scanner doesn't have the paper source that the profile selects, another source is
+        // used. Move the frames to where the paper lies in that source.
         if (m_missingSource) {
             DbAdaptFramesToPaperSource(*m_missingSource, DbGetMachineValue(DB_ID_PAPERSOURCE));
         }
@@ -166,8 +166,9 @@ private:
         return nullptr;
     }
 
-    // Applies one element of a setting. A list of values is an <enum> element, either within the
-    // element of a camera or directly in the element of the setting.
+    // Applies a child of the element of the setting a_id. The child is the element of a camera or
+    // of the machine, or an <enum> with a list of values. The element of a camera or of the machine
+    // can also contain such an <enum>.
     void ApplyValueElement(EDBID a_id, const OsXmlAtom& a_element)
     {
         const std::string_view name = m_document.Name(a_element);
@@ -287,9 +288,9 @@ private:
         return value && ApplyNumber(a_setting, *value);
     }
 
-    // Selects the default response to feeder timeouts, because the scanner doesn't support the one
-    // in the profile. An installed profile then also uses the feeder settings that all profiles
-    // share, and not its own.
+    // Selects the default response to feeder timeouts, because the scanner doesn't support the
+    // profile's response. If the profile was installed with the driver, the feeder settings that
+    // all profiles share then replace its own.
     void ResetTimeoutResponse() const
     {
         const DbSetting response = DbGetSetting(DB_ID_TRANSPORTTIMEOUTRESPONSE);

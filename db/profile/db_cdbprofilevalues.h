@@ -13,7 +13,7 @@
 class CDbDatum;
 class CDbProfileDocument;
 
-// The settings that a profile's file has set.
+// The settings that got their values from a profile's file.
 struct DbAppliedValues {
     std::vector<CDbDatum*> numbers; // the settings with a number, in the order of the file
     std::vector<CDbDatum*> changed; // the settings whose values have changed
@@ -35,9 +35,9 @@ void DbRunRulesForProfileValues(const DbAppliedValues& a_applied, bool a_isParti
 // Converts the text of a value in a profile to a number. The text is the keyword of an enumeration,
 // or a decimal number for a range. Returns no value if the keyword is unknown or the text is empty.
 std::optional<int> DbParseProfileValue(const CDbDatum& a_setting, std::string_view a_text);
-// Stores a_value as the current value and as the profile's value. If a_value is outside the limits
-// of a range, stores the nearest limit instead. Returns false if an enumeration doesn't offer
-// a_value.
+// Stores a_value as the current value and as the profile's value. If a_setting is a range and
+// a_value is outside its limits, stores the nearest limit instead. If a_setting is an enumeration
+// that doesn't offer a_value, changes nothing and returns false.
 bool DbApplyProfileValueIfSupported(CDbDatum& a_setting, int a_value);
 // Like DbApplyProfileValueIfSupported, but stores any value without checking it.
 void DbApplyProfileValue(CDbDatum& a_setting, int a_value);

@@ -14,6 +14,7 @@
 // g_dbProfileSave.
 std::string DbCreateProfileXml(const DbProfileGroup& a_group, const CDbProfileItem& a_profile);
 
-// Returns the text of the file for the settings that all profiles share (CDbProfileShare).
+// Returns the text of the file for the settings that all profiles share (CDbProfileShare). The text
+// also contains a_profileId, the id of the built-in profile.
 std::string DbCreateSharedSettingsXml(const std::string& a_profileId,
                                       const std::map<EDBID, int>& a_values);

@@ -22,7 +22,7 @@ void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings)
 {
     const OsGuard guard(g_dbLock);
     const auto reach = [](CDbDatum& a_setting) {
-        // Settings needn't react to the values of a camera that is off in the window.
+        // In windows 1 to 10, settings needn't react to the values of a camera that is off.
         if (a_setting.GetWindow() == 0 || DbIsCameraOn(a_setting.GetWindow(), a_setting.GetBin())) {
             g_dbSettingTable.FixCurrentAll(&a_setting);
         }
@@ -76,7 +76,7 @@ bool DbSetSortingRules(int a_features, const std::string& a_currentRulesXml,
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Error setting Sorter data from Profile...%d", status);
     }
-    // Remember the profile's rules even if the scanner doesn't support them.
+    // Remember the profile's rules for sorting sheets even if the scanner doesn't support them.
     std::ignore = sorter.Set(a_features, DB_SORTER_DATATYPE_PROFILE, a_profileRulesXml.c_str());
     return status == OS_STS_SUCCESS;
 }

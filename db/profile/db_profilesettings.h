@@ -35,8 +35,8 @@ inline bool DbIsInAnyGroup(const CDbDatum& a_setting, unsigned a_groups)
 }
 
 // Returns true if images are both merged and split: neither IMAGEMERGE nor SPLITDOCUMENTCOUNT is
-// "none". The access of one of these settings is then disabled. A profile's file must contain the
-// other one first.
+// "none". One of these settings is then disabled. In a profile's file, the enabled setting must
+// come before the disabled one.
 bool DbAreImageMergeAndSplitSelected();
 
 // While an object of this class exists, settings accept new values even if they are read-only or
@@ -53,13 +53,15 @@ void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings = nullptr);
 // Remembers the current values as those of the current profile, so that no setting counts as
 // changed. Doesn't write the profile's file.
 void DbMarkSettingsAsMatchingProfile();
-// Remembers the current lists of values as those of the current profile, without writing the
-// profile's file. This only affects settings for which profiles contain a list of values.
+// Remembers the current lists of values as those of the current profile, so that later changes are
+// compared with them. Doesn't write the profile's file. This only affects settings for which
+// profiles contain a list of values.
 void DbMarkValueListsAsMatchingProfile();
 
-// Sets the current sorting rules to a_currentRulesXml, or to the defaults if a_currentRulesXml is
-// empty. Sets the profile's sorting rules to a_profileRulesXml. a_features is
-// g_dbSorterBarcode or g_dbSorterAll.
+// Sets the current rules for sorting sheets to a_currentRulesXml, or to the defaults if
+// a_currentRulesXml is empty. Also remembers a_profileRulesXml as the rules of the current profile,
+// without writing the profile's file. If a_features is g_dbSorterBarcode, this only affects the
+// rules for barcodes. If it is g_dbSorterAll, it affects all rules.
 //
 // Returns false if some of the current rules were refused (see CDbSorter::Set).
 bool DbSetSortingRules(int a_features, const std::string& a_currentRulesXml,

@@ -283,8 +283,8 @@ void CDbDatum::RememberAsProfileValue()
     }
 }
 
-// Only used for the objects of windows 1 to 10. After a reset, all cameras are off in these
-// windows.
+// Only used for the objects of windows 1 to 10. These windows are unused by default, so
+// CAMERAENABLE is reset to "off". Other settings get their default value.
 void CDbDatum::Reset()
 {
     StoreValue(m_id == DB_ID_CAMERAENABLE ? int(DB_ID_CAMERAENABLE_ENUM_FALSE) : GetDefaultLong());
@@ -441,7 +441,8 @@ void CDbDatum::AddElementToSetupTask(const char* a_text, EDBDEVICEDATA a_devices
 
 static constexpr unsigned Bits(auto... a_states) { return ((1u << a_states) | ...); }
 
-// The states that belong to the scanner. All others belong to a thread.
+// The states that apply to all threads. Each other state only applies to the thread that has set
+// it.
 static constexpr unsigned s_scannerStates =
     Bits(DB_STATE_FLATBEDSCAN, DB_STATE_DIAGNOSTICS, DB_STATE_COLORLEARNING, DB_STATE_ECDOLEARNING,
          DB_STATE_PREVIEWRESCAN);

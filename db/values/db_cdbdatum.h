@@ -72,7 +72,7 @@ struct DbReactingSettings {
     // The objects in `all` that also react if only the access changes, and not the value.
     std::vector<CDbDatum*> reactingToAccess;
 };
-// The reactions to all settings, indexed by setting and camera.
+// For each setting and camera, the setting objects that react when this setting changes.
 using DbReactionTable = std::array<std::array<DbReactingSettings, DB_BIN_LAST>, DB_ID_LAST>;
 
 // A setting object: one setting for one camera and window, or for the whole scanner.
@@ -85,13 +85,15 @@ using DbReactionTable = std::array<std::array<DbReactingSettings, DB_BIN_LAST>, 
 // object in the base window (GetBaseWindowObject).
 class CDbDatum {
 public:
-    // Creates an object of window 1 to 10 and enters it into the table of all setting objects.
+    // Creates the setting object for one of the windows 1 to 10, and enters it into the table of
+    // all setting objects. a_baseWindowObject is the object for the same setting and camera in the
+    // base window.
     CDbDatum(EDBID_WINDOW a_window, CDbDatum& a_baseWindowObject);
     virtual ~CDbDatum() = default;
     CDbDatum(const CDbDatum&) = delete;
     CDbDatum& operator=(const CDbDatum&) = delete;
-    // Sets what this object stands for, and enters it into the table of all setting objects. a_name
-    // must exist as long as the object.
+    // Sets the setting, the camera and the name of this object, and enters the object into the
+    // table of all setting objects. a_name must exist as long as the object.
     void RegisterInSettingTable(EDBID a_id, EDBBIN a_bin, const char* a_name);
     void SetLookupRecord(DbLookup2* a_record) { m_lookup = a_record; }
 
@@ -115,8 +117,8 @@ public:
     // Returns the first object in the base window whose setting the model supports, or null. The
     // objects are ordered by setting, then by camera.
     static CDbDatum* DbDatumFindFirst();
-    // Returns the next object after a_setting in the base window whose setting the model supports,
-    // or null.
+    // Returns the next setting object after a_setting in the base window, or null. Skips settings
+    // that the model doesn't support.
     static CDbDatum* DbDatumFindNext(const CDbDatum* a_setting);
 
     // Returns the access. Objects of windows 1 to 10 return the access in the base window.
@@ -185,13 +187,15 @@ public:
 
     // ---- All settings
 
-    // Stores the current value as the value in the current profile.
+    // Remembers that the current profile contains the current value. Doesn't change the profile's
+    // file.
     void RememberAsProfileValue();
 
     // Remembers the value, the access, the list of values and the limits, so that Restore can
     // restore them.
     virtual void Remember(DbSnapshotKind a_purpose);
-    // Restores what Remember has stored for the same purpose.
+    // Restores the value, the access, the list of values and the limits that Remember has stored
+    // for a_purpose.
     virtual void Restore(DbSnapshotKind a_purpose);
 
     // Registers a_callback, which this object then calls on a_occasion. Null removes the callback.
@@ -341,8 +345,9 @@ private:
 // and UpdateAccessOfPending updates their access.
 class CDbReactionPass {
 public:
-    // a_changed is the setting to whose change others react. If a_updatesDependents is false, no
-    // dependent settings are recorded, and UpdateAccessOfPending does nothing.
+    // a_changed is the setting to whose change others react. If a_updatesDependents is false,
+    // AddDependentsToPending and UpdateAccessOfPending do nothing, so the access of dependent
+    // settings isn't updated.
     explicit CDbReactionPass(CDbDatum& a_changed, bool a_updatesDependents = false);
     ~CDbReactionPass();
     CDbReactionPass(const CDbReactionPass&) = delete;

@@ -52,8 +52,8 @@ public:
     // Returns the values of this setting in the current profile. Returns null if profiles contain
     // only a single value of this setting.
     std::vector<int>* GetProfileContainer() { return m_profileList ? &*m_profileList : nullptr; }
-    // Makes profiles store a list of values for this setting instead of a single value. Returns the
-    // list of the current profile, which the caller can change.
+    // Makes profiles store a list of values for this setting instead of a single value. Returns
+    // this setting's list in the current profile, which the caller can change.
     std::vector<int>& NewProfileContainer();
     // Records in CDbNotify whether the current list of values differs from the list in the profile.
     void UpdateProfileMark();

@@ -40,8 +40,9 @@ void CDbNotify::Reset(unsigned a_changes, CDbDatum* a_setting)
     SetChangeMarks(a_changes, a_setting, false);
 }
 
-// Called several times for each change, so it must be fast. Each bit of EDBNOTIFY has its own set
-// of marked settings: the first bits in m_changeSets, and the others in m_differenceSets.
+// Adds a_setting to the set of each bit in a_changes, or removes a_setting from these sets if
+// a_isMarked is false. The sets for the four lowest bits of EDBNOTIFY are in m_changeSets, the
+// others in m_differenceSets. Called several times for each change, so this function must be fast.
 void CDbNotify::SetChangeMarks(unsigned a_changes, CDbDatum* a_setting, bool a_isMarked)
 {
     const EDBID id = a_setting->GetId();

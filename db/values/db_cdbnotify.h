@@ -26,26 +26,29 @@ public:
     // DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES, ignores a_window and a_bin, and returns the object that
     // was recorded last for the setting a_id.
     CDbDatum* Get(unsigned a_change, int a_window, int a_bin, int a_id) const;
-    // Returns the first setting object for which the change a_change is recorded, or null. The
-    // objects are ordered by window, then camera, then setting.
+    // Returns the first setting object with a recorded change of the kind a_change (one bit of
+    // EDBNOTIFY), or null. The objects are ordered by window, then camera, then setting. For
+    // DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES, they are ordered by setting.
     CDbDatum* GetFirst(unsigned a_change) const;
-    // Returns the next setting object after a_setting for which the change a_change is recorded, or
-    // null. For DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES, only returns one object of each setting.
+    // Returns the next setting object after a_setting with a recorded change of the kind a_change,
+    // or null. For DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES, only returns one object of each setting.
     CDbDatum* GetNext(unsigned a_change, const CDbDatum* a_setting) const;
 
-    // Returns how many settings are recorded as different between sides or windows
+    // Returns the number of settings whose values differ between sides or windows
     // (DB_NOTIFY_SIDES).
     int GetSidesCount() const { return m_differenceSets[0].count; }
-    // Returns how many settings are recorded as different between image types or windows
+    // Returns the number of settings whose values differ between image types or windows
     // (DB_NOTIFY_IMAGES).
     int GetImagesCount() const { return m_differenceSets[1].count; }
 
 private:
     using Ids = std::bitset<DB_ID_LAST>;
     using Members = std::array<std::array<Ids, DB_BIN_LAST>, g_dbWindows>;
-    // The settings for which one kind of change is recorded: DB_NOTIFY_SIDES or DB_NOTIFY_IMAGES.
+    // The settings whose values differ between sides or windows (DB_NOTIFY_SIDES), or between image
+    // types or windows (DB_NOTIFY_IMAGES).
     struct DifferenceSet {
-        // For each setting, the object that was recorded last, or null.
+        // For each setting that differs, the setting object for which this was recorded last. Null
+        // for the other settings.
         std::array<CDbDatum*, DB_ID_LAST> settings = {};
         int count = 0;
     };

@@ -29,8 +29,8 @@ public:
     // a_windowObject. The limits apply to all windows.
     EDBSTS SetCurrent(int a_value, int a_min, int a_max, int a_step,
                       CDbDatum* a_windowObject = nullptr);
-    // Sets the default value and its limits, which FixDefaultReset makes current. If they are
-    // invalid, logs an error and changes nothing.
+    // Sets the default value and the default limits. FixDefaultReset copies them to the current
+    // value and limits. If the arguments are invalid, logs an error and changes nothing.
     void SetDefault(int a_value, int a_min, int a_max, int a_step);
 
     void Remember(DbSnapshotKind a_purpose) override;

@@ -44,7 +44,7 @@ CDbReactionPass::~CDbReactionPass()
 }
 
 // Often, a setting is changed in all windows of a camera, one after the other. m_lastRecorded
-// prevents its dependents from being recorded again for each window.
+// prevents the setting's dependents from being recorded again for each window.
 void CDbReactionPass::AddDependentsToPending(const CDbDatum& a_changed, bool a_hasOnlyAccessChanged)
 {
     const size_t place = GetSettingIndex(a_changed);

@@ -46,7 +46,7 @@ public:
     // Returns true if users can select several values of the setting at the same time.
     // GetValueList() then returns the selected values, and GetNumber() only one of them.
     bool IsSelectionList() const;
-    // Returns the limits of a number, or zeros if the setting has none.
+    // Returns the limits of a numeric setting, or zeros if the setting has no limits.
     DbLimits GetLimits(DbValueKind a_kind = DbValueKind::CURRENT) const;
     // Returns the record of a value, which contains its keyword and its label for users. Returns
     // null if the setting has no such value.
@@ -54,8 +54,8 @@ public:
     const DbValueNames* FindValueNames(const std::string& a_keyword) const;
 
     // Checks a value, stores it, and lets other settings react. Returns an error if the value isn't
-    // allowed. Exception: a string that can't be changed now keeps its value, and the result is
-    // DB_STS_SUCCESS.
+    // allowed. Exception: if the value is a string and the setting can't be changed now, the
+    // setting keeps its value, and the result is DB_STS_SUCCESS.
     EDBSTS Set(int a_value) const;
     EDBSTS Set(const std::string& a_text) const;
     // Like Set, but ignores errors. Use this if a model may lack the setting or the value.

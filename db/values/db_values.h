@@ -110,8 +110,8 @@ inline void DbStoreInAllWindows(const CDbDatum& a_setting, int a_value, int a_fi
     }
 }
 
-// Returns true if the scanner detects on the side of a_bin whether a page has color, normally to
-// select the image type.
+// Returns true if color detection is on for the side of a_bin. The scanner then detects whether a
+// page has color, normally to select the image type.
 inline bool DbIsColorDetectionOn(int a_bin)
 {
     return DbGetSetting(DB_ID_AUTOCOLORCONTENT, a_bin, 0).GetNumber() >
