@@ -88,8 +88,8 @@ static EDBSTS CopyNumberAndLimits(CDbDatum& a_target, CDbDatum& a_source)
         return DbSetting(&a_target).Set(value);
     }
     auto& target = static_cast<CDbRange&>(a_target);
-    // If the target already has this value and these limits, other settings needn't react, so call
-    // SetCurrent.
+    // SetValueAndLimits also lets other settings react. This isn't necessary if neither the value
+    // nor the limits change.
     return target.GetCurrentLong() == value && target.GetLimits() == limits
                ? target.SetCurrent(value, limits.min, limits.max, limits.step)
                : DbSetting(&a_target).SetValueAndLimits(value, limits);
@@ -285,7 +285,8 @@ static std::vector<CDbDatum*> CopyAndGetChangedSettings(std::initializer_list<Ca
             for (int window = 0; window < windows; ++window) {
                 CDbDatum& source = *g_dbSettingTable.Get(window, id, from);
                 CDbDatum& target = *g_dbSettingTable.Get(window, id, to);
-                // In windows 1 to 10, don't copy from a camera that is off to a camera that is on.
+                // In windows 1 to 10, a camera that is on keeps its own values if the camera `from`
+                // is off.
                 const bool isItsAlone =
                     window != 0 && DbIsCameraOn(window, to) && !DbIsCameraOn(window, from);
                 if (!isItsAlone && source.IsSupported() && CopyValueIfDifferent(target, source)) {

@@ -26,8 +26,8 @@ EDBSTS CDatabase::SetWindow(int a_window)
 }
 
 // Selects the first camera that is on. Searches the current window first, and in each window the
-// front first. On each side, begins with the image type of the first value in the list of the
-// setting WINDOWBIN.
+// front first. On each side, searches the color camera first if the list of the setting WINDOWBIN
+// begins with a color camera, otherwise the bitonal camera.
 EDBSTS CDatabase::SetCurrentWindowBin()
 {
     const OsGuard guard(g_dbLock);
@@ -101,7 +101,8 @@ EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
 {
     constexpr int last = g_dbWindows - 1;
     const OsGuard guard(g_dbLock);
-    // The only window that delivers images can't be deleted.
+    // Don't delete the window if no camera is on in window 1, or if no other window delivers
+    // images.
     if (!DbIsAnyCameraOn(1) || !DbIsAnyOtherCameraOn(DbGetWindow(a_windowBin))) {
         return DB_STS_NOTMODIFIABLE;
     }

@@ -45,14 +45,17 @@ public:
     CDatabase& operator=(const CDatabase&) = delete;
     // Loads the keywords, the labels, the built-in values and the list of profiles.
     EDBSTS Load();
-    // Merges the inquiries of the devices into Config(). Also passes the feeder's inquiry to
-    // CDbSorter. See CDbConfig::ProcessReportInquiry.
+    // Adds to Config() what the devices have reported in their inquiries, and passes the feeder's
+    // inquiry to CDbSorter. Returns false after an error. For the arguments, see
+    // CDbConfig::ProcessReportInquiry.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
 
-    // Returns the object that writes the replies to tasks. Each thread writes its own reply.
+    // Returns the object that writes the replies to tasks. Several threads can use it at the same
+    // time, because it keeps a separate reply for each thread.
     COsXmlTask* GetXmlTask() { return m_reply.get(); }
-    // Returns the object that writes tasks for the device libraries and the imaging component. Each
-    // thread writes its own task.
+    // Returns the object that writes tasks for the device libraries and the imaging component.
+    // Several threads can use it at the same time, because it keeps a separate task for each
+    // thread.
     COsXmlTask* GetDbMakeXml() { return m_setup.get(); }
     // Sets the number of the next reply, which becomes the attribute `id` of <task> in the reply.
     void SetTaskId(int a_id);
@@ -61,14 +64,14 @@ public:
     // `reply` of <task> in the reply.
     void SetReplyId(int64_t a_id);
     int64_t GetReplyId() const;
-    // Starts a reply that contains a status. If a_isComplete is true, the reply is also completed.
-    // The reply is written to a_task, by default GetXmlTask().
+    // Writes the start of a reply with a status to a_task, or to GetXmlTask() if a_task is null. If
+    // a_isComplete is true, also writes the end.
     void CreateTaskReportStatus(const char* a_status, COsXmlTask* a_task, bool a_isComplete);
 
     // Stores a message from the imaging component to the device library if a_isFromImaging is true,
     // otherwise a message in the other direction. Null deletes the message.
     void SetData(const char* a_message, bool a_isFromImaging);
-    // Returns the message that SetData has stored, or an empty string.
+    // Returns the message that SetData has stored for the same a_isFromImaging, or an empty string.
     std::string GetData(bool a_isFromImaging) const;
 
     // See the functions of CDbDatum with the same names.
@@ -88,7 +91,7 @@ public:
     CDbIa* GetDbIa() { return m_ia.get(); } // image addresses; null if the model has none
     CDbStamps* GetDbStamps() { return m_stamps.get(); }    // graphics for stamps
     CDbVersion* GetDbVersion() { return m_version.get(); } // versions of the scanner and the driver
-    // Returns the values that replace those of settings in the scan setup.
+    // Returns the values that the scan setup contains instead of the settings' own values.
     DbOverride* GetOverride() { return &m_override; }
     // Returns the settings for the scan from which the scanner learns a custom dropout color.
     DbEcdoCustomSettings* GetEcdoCustomSettings() { return &m_ecdoCustomSettings; }
@@ -169,14 +172,14 @@ public:
     // Returns the first setting for which CDbNotify has recorded the change a_change, such as
     // DB_NOTIFY_VALUE for a new value. The result is empty if there is none.
     DbSetting NotifyGetFirst(EDBNOTIFY a_change);
-    // Returns the next setting after a_setting for which the change a_change is recorded. The
-    // result is empty after the last one.
+    // Searches the settings after a_setting, and returns the first one for which the change
+    // a_change is recorded. The result is empty if there is none.
     DbSetting NotifyGetNext(EDBNOTIFY a_change, const DbSetting& a_setting);
     // Records that a_setting has changed. a_changes says what has changed, as bits of EDBNOTIFY.
     void NotifySet(unsigned a_changes, CDbDatum* a_setting);
-    // Removes the records of all changed values, access, lists and limits.
+    // Makes CDbNotify forget which values, access, lists and limits have changed.
     void NotifyResetAll();
-    // Removes the records of all differences between settings and the current profile.
+    // Makes CDbNotify forget which settings differ from the current profile.
     void NotifyResetProfiles();
 
     // ---- Defined in db_cdatabasedump.cpp
@@ -187,19 +190,19 @@ public:
 
     // ---- Defined in db_cdatabasedefault.cpp
 
-    // Replaces the default list of a_enum with the values that the model lists for this setting,
-    // except "none" if a_isNoneSkipped is true. a_prefix selects the list of another component,
-    // such as "mirel".
+    // Replaces the default list of a_enum with the values that the model supports for this setting,
+    // except "none" if a_isNoneSkipped is true. If a_prefix is "mirel", uses the values that the
+    // imaging component supports.
     //
     // The access becomes DB_ACCESS_READWRITE, or DB_ACCESS_UNDEFINED if the new list is empty.
     void BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_prefix, bool a_isNoneSkipped);
-    // Removes the values that the model doesn't list for this setting from the default list of
-    // a_enum (see CDbEnum). a_device selects the list of the feeder or the flatbed, or the common
-    // list. a_prefix selects the list of another component, such as "mirel".
+    // Removes unsupported values from the default list of a_enum (see CDbEnum). Config() lists the
+    // values that the model supports. a_device selects the list of the feeder, that of the flatbed,
+    // or the common list. If a_prefix is "mirel", uses the list of the imaging component.
     void FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_device,
                                     const char* a_prefix = nullptr);
-    // Replaces the default list of a_enum with those values from a_first to a_last that the model
-    // lists under a_listName. The new list is in numerical order.
+    // Replaces the default list of a_enum. The new list contains the values from a_first to a_last
+    // that are also in the list a_listName of Config(), in numerical order.
     void BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int a_last,
                                       const char* a_listName, EDBCONFIGTARGET a_device);
     // Returns the values of a_enum that the model lists under a_listName, in the alphabetical order
@@ -254,12 +257,14 @@ public:
     // Sets the access of a_setting to DB_ACCESS_READWRITE if the selected device (GetFirmware) has
     // the meter or calibration a_keyword, otherwise to DB_ACCESS_HIDDEN.
     //
-    // a_listName is the list in Config() that contains the meters or calibrations of the device.
-    // This list is only used if Config() also contains the key a_key. Otherwise, the device is
-    // assumed to have a_keyword, unless it is a flatbed and a_isFeederOnly is true.
+    // If Config() contains the key a_key, the list a_listName in Config() contains the meters or
+    // calibrations of the device. Without this key, the device is assumed to have a_keyword, unless
+    // it is a flatbed and a_isFeederOnly is true.
     void SetAccessMetersAndCals(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly,
                                 const char* a_key, const char* a_listName);
-    // Calls SetAccessMetersAndCals for the meter a_keyword, with the key and the list for meters.
+    // Sets the access of a_setting to DB_ACCESS_READWRITE if the selected device has the meter
+    // a_keyword, otherwise to DB_ACCESS_HIDDEN. If a_isFeederOnly is true, a flatbed that doesn't
+    // list its meters is assumed not to have this meter.
     void SetAccessMeters(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly);
     // Sets the access of a_setting to DB_ACCESS_READWRITE if the selected device (GetFirmware)
     // supports the diagnostic test a_keyword, otherwise to DB_ACCESS_HIDDEN.
@@ -268,8 +273,8 @@ public:
     // ---- Defined in setup/db_cdatabasexml.cpp
 
     // A function that sends a task to the device library or to the imaging component.
-    // GetDbMakeXml() contains the task. The function is called without the database lock. If it is
-    // empty, nothing is sent.
+    // GetDbMakeXml() contains the task. The function is called without the database lock. With an
+    // empty TaskSender, nothing is sent.
     using TaskSender = std::function<EOSSTS()>;
     // Writes the tasks of the scan setup. Calls a_sendToDevice for each task, and then
     // a_sendToImaging if the imaging component needs the task, too.
@@ -339,8 +344,8 @@ public:
     // document and the sheet.
     void UpdatePrintString(int a_indexingFormat);
     // Turns printing on or off after a change of the indexing format. Printing is only turned on if
-    // the new format requires printed numbers of documents. Printing is only turned off if the new
-    // format has no such numbers and nothing else is printed.
+    // the new format requires that the numbers of documents are printed. Printing is only turned
+    // off if the new format has no such numbers and nothing else is printed.
     //
     // a_setting is the setting to change: PRINTERENABLED, PRINTONIMAGEFRONT or PRINTONIMAGEREAR.
     void TurnPrintingOnOff(CDbDatum* a_setting, int a_indexingFormat);
@@ -352,7 +357,8 @@ public:
     bool IsDigitalStampingEnabled();
     // Returns the current value of the counter that is stamped into images.
     int GetStampCounter();
-    // Returns true if a preview has to show the rear side, because the stamp is there.
+    // Returns true if a text or a graphic is stamped into the images of the rear, so that a preview
+    // has to show the rear.
     bool KeepStampingPreviewImageRear();
 
     // ---- Defined in cameras/db_cdatabasewindow.cpp
@@ -367,12 +373,12 @@ public:
     EDBSTS SetEnabledCameras(const std::set<int>& a_windowBins);
     // Returns true if the camera a_bin is on in the current window.
     bool GetCameraEnable(int a_bin);
-    // Deletes the window in a_windowBin (see DbGetWindowBin) for all cameras. The numbers of the
-    // following windows decrease by one. Returns DB_STS_NOTMODIFIABLE if no other window delivers
-    // images.
+    // Deletes the window that a_windowBin stands for (see DbGetWindowBin), for all cameras. The
+    // numbers of the following windows decrease by one. Returns DB_STS_NOTMODIFIABLE if no camera
+    // is on in window 1, or if no other window delivers images.
     EDBSTS DeleteCurrentWindow(int a_windowBin);
-    // Sets the area of the sheet that a camera scans in a window. Lengths are in 1/1200 inch, and
-    // the angle is in 1/10000 degree.
+    // Sets the area of the sheet that the camera a_bin scans for the window a_window. Lengths are
+    // in 1/1200 inch, and the angle is in 1/10000 degree.
     void SetFrameAngle(int a_window, int a_bin, int a_x, int a_y, int a_width, int a_height,
                        int a_angle);
     // Sets the region of the sheet in which a camera searches for barcodes, in 1/1200 inch. The
@@ -391,23 +397,24 @@ public:
     // Sets IMAGESDIFFERENT to true if a side can deliver both bitonal and color images, otherwise
     // to false.
     //
-    // After a change to false, the next call of CopyImagesDifferent copies the settings of one
-    // image type to the other, unless a_isCopySkipped is true.
+    // After a change to false, the next call of CopyImagesDifferent copies the settings of the
+    // image type that is still scanned to the other one, unless a_isCopySkipped is true.
     void FixImagesDifferent(bool a_isCopySkipped);
     // If the model can't fill edges, sets the access of a_setting, which is a setting for filled
     // edges, to DB_ACCESS_UNDEFINED. Returns the access of a_setting.
     EDBACCESS FixAccessEdgeFill(CDbDatum* a_setting);
-    // Returns how many images a scan of a_sheetCount sheets delivers, or 0 if the scanner counts
-    // the sheets itself. If a_sheetCount is 1 and the images of a sheet are merged (the setting
-    // IMAGEMERGE), returns 1.
+    // Returns how many images a scan of a_sheetCount sheets delivers. Returns 0 if the scanner
+    // counts the sheets and stops by itself. Exception: if a_sheetCount is 1 and the images of the
+    // sheet are merged (the setting IMAGEMERGE), returns 1.
     int GetOutputImageCountGivenPageCount(int a_sheetCount);
 
     // ---- Defined in cameras/db_cdatabasecopy.cpp
 
-    // Copies a_source to a_target, which is the same setting for the camera on the other side.
+    // Copies the value of a_source to a_target, and usually also the list of values or the limits.
+    // a_source and a_target are the same setting for the same image type, but on different sides.
     EDBSTS CopySideToSide(const DbSetting& a_target, const DbSetting& a_source);
-    // Copies a_source to a_target, which is the same setting for the camera for the other image
-    // type.
+    // Copies the value of a_source to a_target, and usually also the limits of a number. a_source
+    // and a_target are the same setting on the same side, but for different image types.
     EDBSTS CopyImageToImage(const DbSetting& a_target, const DbSetting& a_source);
     // Copies the settings of the camera a_source to the camera a_target, as far as a_target
     // supports the values.
@@ -415,8 +422,8 @@ public:
     // If the setting SIDESDIFFERENT is false, copies the settings of the front to the rear. If only
     // the rear is scanned, copies them from the rear to the front instead.
     void CopySidesDifferent();
-    // Copies the settings of the scanned image type to the other image type. If a_isForced is
-    // false, only copies them if FixImagesDifferent has found that this is necessary.
+    // If only one image type is scanned, copies its settings to the other type. If a_isForced is
+    // false, only does this if FixImagesDifferent has found that it is necessary.
     void CopyImagesDifferent(bool a_isForced);
 
     // ---- Defined in paper/db_cdatabaseframe.cpp (lengths in 1/1200 inch)
@@ -450,8 +457,9 @@ public:
     // Returns how far down the sheet the cameras scan: the largest sum of FRAMEYOFFSET and
     // FRAMEHEIGHT. a_setting is the setting whose value is being calculated, such as PAGESIZELIMIT.
     //
-    // For SUPPORTEDSIZES and WINDOWSIZE, returns the height of the largest selected paper size
-    // instead.
+    // If a_setting is SUPPORTEDSIZES or WINDOWSIZE, returns the height of the paper size that is
+    // selected in this setting. If the cameras have different paper sizes, returns the largest
+    // height.
     int GetHeightMax(CDbDatum* a_setting);
     // Returns true if the cropping mode a_croppingMode uses the settings for the scanned area, such
     // as FRAMEWIDTH.
@@ -465,7 +473,8 @@ public:
     // Returns true if the camera uses the settings for the scanned area, such as FRAMEWIDTH, in the
     // current window.
     bool IsDefinedCropbox(int a_bin);
-    // Changes the setting SLEEVEDOCUMENT if it is "folded" and another setting doesn't allow that.
+    // If the setting SLEEVEDOCUMENT is "folded", but another setting doesn't allow this, changes it
+    // to "none", or to its default if the model doesn't offer "none".
     void ValidateSleeveDocument();
 
 private:
@@ -518,8 +527,8 @@ private:
     DbSimulatorOptions m_supportedSimulatorOptions;
 };
 
-// Selects the feeder or the flatbed while this object exists. Settings then write the values for
-// this device into the scan setup.
+// Selects the feeder or the flatbed for the scan setup while this object exists. The scan setup
+// then contains the settings' values for the selected device.
 class DbDeviceScope {
 public:
     DbDeviceScope(CDatabase& a_database, EDBID_FIRMWARE a_device)

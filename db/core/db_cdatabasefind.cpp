@@ -6,8 +6,9 @@
 #include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
 
-// Names are checked before keywords, because "printer" is the name of one setting and the keyword
-// of another one.
+// Compares a_name with the names of all settings first, and only then with their names in tasks for
+// the device library. This order matters, because "printer" is the name of one setting, and another
+// setting is called "printer" in tasks.
 DbSetting CDatabase::FindFromName(int a_bin, const char* a_name)
 {
     if (a_name == nullptr) {

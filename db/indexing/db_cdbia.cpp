@@ -68,8 +68,8 @@ static EDBACCESS GetDocumentIndexAccess(const CDbDatum&)
 static EDBACCESS GetSheetIndexAccess(const CDbDatum&) { return GetIndexAccess(AreSheetsCounted()); }
 
 // Returns the access of BATCHCOUNT. Batches aren't counted if PAGECOUNT or XFERCOUNT limits the
-// length of the scan. While settings react to BATCHCOUNTENABLED, these limits are ignored, because
-// turning it on sets both to 0.
+// length of the scan. While settings react to BATCHCOUNTENABLED, ignores PAGECOUNT and XFERCOUNT,
+// because turning BATCHCOUNTENABLED on sets them to 0.
 static EDBACCESS GetBatchCountAccess(const CDbDatum& a_setting)
 {
     const CDbDatum* const changed = CDbDatum::GetModified();
@@ -109,7 +109,7 @@ namespace {
 // WITHOUT_VALIDATION: while values aren't checked (see IsValidationOff).
 enum class ReactionPause { NEVER, FOR_PROFILES, WITHOUT_VALIDATION };
 
-// The rules of one setting, or of several settings with consecutive numbers.
+// The rules of one setting, or of several settings with consecutive ids.
 struct Rule {
     int id;
     EDBACCESS (*access)(const CDbDatum& a_datum);
@@ -285,8 +285,8 @@ bool CDbIa::AcceptsScannerAddress(const char* a_scannerAddress)
 {
     const std::string known =
         DbTrimImageAddressFromScanner(std::exchange(m_lastScannerAddress, a_scannerAddress));
-    // Accept the new address if it differs from the scanner's previous address (`known`), and if
-    // the database still contains the previous address.
+    // Accept the scanner's new address (m_lastScannerAddress) if it differs from the scanner's
+    // previous address (`known`), and if the database still contains the previous address.
     return known == DbTrimImageAddressFromScanner(DbGetMachineText(DB_ID_IMAGEADDRESS)) &&
            known != DbTrimImageAddressFromScanner(m_lastScannerAddress);
 }

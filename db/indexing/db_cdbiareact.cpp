@@ -37,7 +37,7 @@ static constexpr AddressTemplate s_templates[] = {
 };
 static constexpr AddressTemplate s_otherTemplate = {{"FFFFFFFFF", "", "", ""}, nullptr};
 
-// Returns the current template, or null if users have defined it.
+// Returns the template that is selected for image addresses, or null if it is "custom".
 static const AddressTemplate* FindCurrentTemplate()
 {
     const int value = DbGetSetting(DB_ID_IMAGEADDRESSTEMPLATES).GetNumber();
@@ -104,8 +104,8 @@ void DbAdaptBatchLevel(CDbDatum& a_batchLevel, const CDbDatum& a_changed)
     if (CDbIa::IsField(a_changed.GetId())) {
         ResetLevelIfUncounted(a_batchLevel, DB_ID_BATCHLEVEL_ENUM_LEVEL1, CDbIa::IsLevelCounted);
     } else if (const AddressTemplate* const chosen = FindNewTemplate(a_changed)) {
-        // The settings for the four fields of the image address don't contain the new template yet,
-        // so search the template itself.
+        // The settings for the four fields of the image address still have their old values. So
+        // check in the new template whether a field contains the counter of the level.
         ResetLevelIfUncounted(a_batchLevel, DB_ID_BATCHLEVEL_ENUM_LEVEL1, [=](int a_level) {
             return std::ranges::any_of(chosen->fields, [=](const char* a_field) {
                 return IsCounterOfLevel(a_field, a_level);

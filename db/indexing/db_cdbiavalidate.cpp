@@ -80,7 +80,8 @@ static EDBSTS ValidateAddress(std::string_view a_address)
 
 // ---- Templates of fields
 
-// Checks whether the imprinter's lines are short enough with the new template a_fieldTemplate.
+// Checks whether the imprinter's lines would be short enough if the field a_fieldId of the image
+// address had the template a_fieldTemplate.
 static EDBSTS ValidatePrintedLength(int a_fieldId, const std::string& a_fieldTemplate)
 {
     const CDbDatum& sequence =

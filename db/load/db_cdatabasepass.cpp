@@ -68,8 +68,9 @@ void CDatabase::FixAccessAll()
     ForEachSupportedSetting([](CDbDatum& a_setting) { a_setting.FixAccess(); });
 }
 
-// Adapts a setting to the model. In windows 1 to 10, the setting gets the value of the base window.
-// Exception: CAMERAENABLE is turned off there.
+// Adapts the values that a setting offers, and its default, to the model. In windows 1 to 10, the
+// setting then gets the same value as in the base window. Exception: CAMERAENABLE is turned off in
+// windows 1 to 10.
 static void FixDefault(CDbDatum& a_setting)
 {
     a_setting.FixDefault();
@@ -180,8 +181,8 @@ void CDatabase::RememberAll(DbSnapshotKind a_purpose)
     }
 }
 
-// Values that the scanner has reported since RememberAll remain, because they have replaced the
-// remembered ones.
+// Keeps values that the scanner has changed since RememberAll, because each new value has also
+// replaced the remembered one.
 void CDatabase::RestoreAll(DbSnapshotKind a_purpose)
 {
     const OsGuard guard(g_dbLock);

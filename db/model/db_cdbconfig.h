@@ -39,7 +39,7 @@ public:
     // Creates a list with the keys that all models have in common, which are read from the
     // library's resource.
     CDbConfig();
-    // Selects the constructor that creates a list without keys.
+    // Selects the constructor that creates an empty list.
     struct Empty {};
     explicit CDbConfig(Empty) {}
 
@@ -84,9 +84,9 @@ public:
     const char* EnumGetNext(std::string_view a_listName, std::string_view a_previous,
                             EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
 
-    // Returns false if neither the model nor the front end excludes values of a setting (see
+    // Returns true if the model or the front end may exclude values of a setting (see
     // CDbEnum::FixDefault). a_settingKeyword is the setting's keyword in commands. The result can
-    // also be true because of another setting whose keyword begins with a_settingKeyword.
+    // be wrongly true if the keyword of another setting begins with a_settingKeyword.
     bool MightExcludeValuesOf(std::string_view a_settingKeyword) const;
 
     // Returns the minimum of the range a_rangeName. If no minimum is set, logs an error and returns
@@ -114,20 +114,22 @@ public:
     // a_inquiryXml is a <reportinquiry> element, or its content. Returns false if an inquiry with
     // the same a_isFromOpening, a_isFromImaging and a_device is already stored.
     //
-    // a_isFromOpening is true if the inquiry was in the reply to <interfaceopen>. Only then,
-    // a_isFromImaging matters: it is true if the imaging component has sent the reply.
+    // a_isFromOpening is true if the inquiry was in the reply to <interfaceopen>. In this case,
+    // a_isFromImaging says whether the imaging component has sent the reply. Otherwise,
+    // a_isFromImaging is ignored.
     bool LoadReportInquiry(std::string_view a_inquiryXml, bool a_isFromOpening,
                            bool a_isFromImaging, EDBID_FIRMWARE a_device);
-    // Merges the description of the model (data/models) and all stored inquiries into this list.
-    // Once this function has succeeded, later calls only discard the stored inquiries.
+    // Adds the keys from the description of the model (data/models) and from all stored inquiries
+    // to this object. Once this function has succeeded, later calls only discard the stored
+    // inquiries.
     //
-    // If a_model is null, this list must already contain the model's name (the key "model"). If
+    // If a_model is null, this object must already contain the model's name (the key "model"). If
     // a_isDeviceOnline is false, the inquiries of a flatbed with its own device library are
     // ignored. a_sorterReceiver receives the inquiry of the feeder, and may be empty.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
                               const DbInquiryReceiver& a_sorterReceiver);
-    // Adds the content of the <reportinquiry> element in a_xml to this list of keys. If a_prefix
-    // isn't empty, the keys of new ranges, lists and strings begin with a_prefix and '_'.
+    // Adds keys for the content of the <reportinquiry> element in a_xml. If a_prefix isn't empty,
+    // the names of the ranges, lists and strings that this call adds begin with a_prefix and '_'.
     bool ProcessReportInquiryXml(std::string_view a_prefix, std::string_view a_xml,
                                  EDBID_FIRMWARE a_device);
 

@@ -16,7 +16,7 @@ struct DbConfigSource {
 };
 
 // Stores the content of a_xml in a_config. a_xml is a <reportinquiry> element, which is the inquiry
-// of a device or the description of a model. Other elements are ignored.
+// of a device or the description of a model. If a_xml is another element, nothing is stored.
 //
 // Returns false and logs an error if a_xml is invalid. What was read before the error remains
 // stored.

@@ -41,13 +41,14 @@ public:
 
     // Returns the record of the setting with the number a_id, or null if there is none.
     DbLookup2* FindEdbid(int a_id);
-    // Returns the record of the setting with this name in tasks for the device library, or null if
-    // there is none.
-    DbLookup2* FindLexicon(std::string_view a_keyword);
-    // Returns the record of the setting with this name in profiles and in commands of front ends,
+    // Returns the record of the setting that is called a_keyword in tasks for the device library,
     // or null if there is none.
+    DbLookup2* FindLexicon(std::string_view a_keyword);
+    // Returns the record of the setting that is called a_keyword in profiles and in commands of
+    // front ends, or null if there is none.
     DbLookup2* FindDriverLexicon(std::string_view a_keyword);
-    // Returns the value a_value of the setting a_record, or null if the setting has no such value.
+    // Returns the names of the value a_value of the setting a_record, or null if the setting has no
+    // such value.
     static DbValueNames* FindDbEnum(DbLookup2* a_record, int a_value);
     // Returns the value with the keyword a_keyword of the setting a_record, or null if the setting
     // has no such value.

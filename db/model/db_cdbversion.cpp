@@ -36,7 +36,7 @@ std::string CDbVersion::Get(VersionIndex a_slot, const char* a_program)
         std::ignore = COsResource::GetVersion(path.c_str(), version, sizeof version, "VERSION",
                                               true); // some programs have no version
     }
-    // The version may have been set while the lock was released.
+    // Check the version again, because another thread may have set it while the lock was released.
     const OsGuard guard(m_lock);
     if (m_texts[a_slot].empty()) {
         m_texts[a_slot] = version;

@@ -34,8 +34,8 @@ public:
             Release();
         }
     }
-    // Returns the state of the calling thread. Rules call this very often, so the lock stores a
-    // pointer to the state of the thread that holds it.
+    // Returns the state of the calling thread. This is fast if the thread holds the lock, because
+    // the lock stores a pointer to the state of its holder.
     DbThreadState& GetThreadState()
     {
         return IsHeldByThisThread() ? *m_thread : DbGetThreadState();

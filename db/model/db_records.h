@@ -50,7 +50,7 @@ struct DbEcdoCustomSettings {
     int windowBin = 0;
 };
 
-// The logs and images that are written to diagnose faults.
+// Which logs and images are written to diagnose faults.
 struct DbDebugSettings {
     std::string logging;
     int level = 0;

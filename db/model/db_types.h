@@ -16,8 +16,9 @@ enum [[nodiscard]] EDBSTS : int{
     DB_STS_BADARGUMENT = 13,  DB_STS_NOTMODIFIABLE = 14,
 };
 
-// Operations that are in progress. Rules and callbacks to the device depend on these states. Some
-// belong to the calling thread, the others to the scanner (see CDbDatum::SetDbState).
+// Operations that are in progress. These states influence the rules of the settings, and the
+// callbacks that exchange values with the device. Some states belong to the calling thread, the
+// others to the scanner (see CDbDatum::SetDbState).
 enum EDBSTATE : int {
     DB_STATE_DEVICEEXCHANGE = 1, // values from the scanner or a reset; not sent to the scanner
     DB_STATE_FIXCURRENT = 2,     // settings react to a change; only set by the database

@@ -88,8 +88,8 @@ void CDatabase::EnumSizeConstrainDefaultList(CDbDatum* a_sizes)
     }
 }
 
-// Adds all paper sizes that users can define. EnumSizeConstrainDefaultList then removes those that
-// aren't defined yet.
+// Adds the values USER0 to USER9, which stand for paper sizes that users define.
+// EnumSizeConstrainDefaultList then removes the values that aren't defined yet.
 void DbAdaptPaperSizesToModel(CDbEnum& a_sizes)
 {
     const OsGuard guard(g_dbLock);
@@ -119,8 +119,8 @@ int CDatabase::ConvertSupportedSizesFromCurrentFrame()
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
             const int itsWidth = DbGetSetting(DB_ID_FRAMEWIDTH, bin, window).GetNumber();
             const int itsHeight = DbGetSetting(DB_ID_FRAMEHEIGHT, bin, window).GetNumber();
-            // A frame has no paper size if it is rotated, or if it doesn't begin at the top of the
-            // sheet.
+            // The frames match no paper size if one of them is rotated, doesn't begin at the top of
+            // the sheet, or has another size than the others.
             if (DbGetSetting(DB_ID_IMAGESKEWANGLE, bin, window).GetNumber() != 0 ||
                 DbGetSetting(DB_ID_FRAMEYOFFSET, bin, window).GetNumber() != 0 ||
                 (itsWidth != 0 && width != 0 && itsWidth != width) ||
@@ -156,9 +156,9 @@ void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
 
 // ---- Limits of frames
 
-// Returns PHYSICALHEIGHTADJUST. While a profile is being loaded, this setting may still have its
-// old value, so returns the model's maximum instead. Exception: when settings react to
-// PHYSICALHEIGHTADJUST, it already has the new value.
+// While a profile is being loaded, PHYSICALHEIGHTADJUST may still have its old value, so this
+// function returns the model's maximum instead. Exception: when settings react to a change of
+// PHYSICALHEIGHTADJUST, its new value is returned.
 int DbGetMaxSheetLength()
 {
     const OsGuard guard(g_dbLock);
@@ -264,8 +264,8 @@ int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
         return 0;
     }
     const OsGuard guard(g_dbLock);
-    // a_frame belongs to the base window, even while the scan setup for another window is being
-    // written. So get the number of that window.
+    // a_frame belongs to the base window, but the value may be needed for another window. So get
+    // the number of the window whose scan setup is being written.
     const int window = DbGetScanSetupWindow();
     const auto find = [&](EDBID a_id) {
         CDbDatum* const datum = CDbDatum::DbDatumFind(window, a_id, a_frame->GetBin());
@@ -371,7 +371,8 @@ bool CDatabase::IsCroppingBoxAllow(int a_croppingMode)
     }
 }
 
-// On a flatbed, paper lies in the corner.
+// With the cropping mode "transport", the area isn't centered on a flatbed, because paper lies in
+// the corner there.
 bool CDatabase::IsCroppingBoxAlignmentCenter(int a_croppingMode)
 {
     const OsGuard guard(g_dbLock);
@@ -437,8 +438,8 @@ bool CDatabase::IsDefinedCropbox(int a_bin)
            (GetCameraEnable(other) && (DbIsColorDetectionOn(a_bin) || DbIsColorDetectionOn(other)));
 }
 
-// The two sides of a folded sheet can't be joined to one image if a side can deliver several
-// images, or if its image type can change from sheet to sheet.
+// The value "folded" joins the two sides of a folded sheet to one image. This function replaces it
+// if a side can deliver several images, or if the image type can change from sheet to sheet.
 void CDatabase::ValidateSleeveDocument()
 {
     const OsGuard guard(g_dbLock);

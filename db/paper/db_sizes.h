@@ -42,9 +42,9 @@ bool DbUsesMetricUnits();
 // sheet, it becomes the default.
 void DbAdaptPaperSizesToModel(CDbEnum& a_sizes);
 
-// Returns the length of the longest sheet (the setting PHYSICALHEIGHTADJUST). While a profile is
-// being loaded, the setting may still have its old value. The function then returns the model's
-// maximum, unless settings are reacting to a change of PHYSICALHEIGHTADJUST.
+// Returns the length of the longest sheet, which is the setting PHYSICALHEIGHTADJUST. If this
+// setting may still have its old value because a profile is being loaded, returns the model's
+// maximum instead.
 int DbGetMaxSheetLength();
 
 // Returns the value of a_frameSetting for a sheet of this length. a_frameSetting is the height or
@@ -52,12 +52,13 @@ int DbGetMaxSheetLength();
 // than the sheet, and the offset if the area extends below the sheet.
 int DbClampFrameValueToSheet(const CDbDatum& a_frameSetting, int a_sheetLength);
 
-// Moves the areas that the cameras scan after a change of the paper source, because paper lies in
-// the middle of a feeder, but in the corner of a flatbed. Only moves areas with a paper size, such
-// as A4.
+// Call this after a change of the paper source. Moves the areas that the cameras scan, because
+// paper lies in the middle of a feeder, but in the corner of a flatbed. Only moves areas whose
+// width and height are those of a paper size, such as A4.
 void DbAdaptFramesToPaperSource(int a_oldPaperSource, int a_newPaperSource);
-// Like DbAdaptFramesToPaperSource, but for areas from the profile of another model, whose feeder
-// may be wider.
+// Call this after loading the profile of another model, whose feeder may have another width. Moves
+// the areas that the cameras scan to where paper lies in this model's feeder. Only moves areas
+// whose width and height are those of a paper size.
 void DbAdaptFramesToModel();
 
 // Returns true if a preview shows the whole sheet instead of the area that is set for the camera.

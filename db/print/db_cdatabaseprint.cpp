@@ -180,7 +180,8 @@ EDBSTS CDatabase::ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
     }
     a_lines->fill({});
     const int length = GetMaxCharacters(DB_ID_PRINTERWRITESEQUENCESTRING);
-    // With image addresses, each quarter of the codes creates a separate line.
+    // If the model supports image addresses, the codes consist of four equal parts. Each part
+    // creates a printed line of its own.
     const size_t quarter = IsIdSupported(DB_ID_IMAGEADDRESS) ? length / 4 : 0;
     const std::string_view codes = a_printedText.codes;
     for (size_t place = 0; place < codes.size(); ++place) {

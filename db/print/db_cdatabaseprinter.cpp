@@ -141,9 +141,9 @@ static std::string AdaptCodesToIndexingFormat(const std::string& a_codes, int a_
     }
 }
 
-// Returns the position of the codes that can print the numbers of the document and the sheet. If
-// the model supports image addresses, PRINTERWRITESEQUENCESTRING contains the codes of four texts,
-// and these numbers are in the last text.
+// Returns where in PRINTERWRITESEQUENCESTRING the text begins that can contain the numbers of the
+// document and the sheet. If the model supports image addresses, the setting contains the codes of
+// four texts, and these numbers belong to the last text.
 static size_t GetPositionOfIndexCodes(CDatabase& a_database, size_t a_codesLength)
 {
     return a_database.IsIdSupported(DB_ID_IMAGEADDRESS) ? a_codesLength / 4 * 3 : 0;
@@ -155,9 +155,9 @@ static size_t GetMaxCodesLength()
         .GetSizetMaxString();
 }
 
-// Returns the codes of the imprinter's text. If the model supports image addresses, there are four
-// texts, but the setting may contain only the last one, which applies to all levels of the address.
-// Then adds three empty texts before this one.
+// Returns the codes of the imprinter's text. If the model supports image addresses, returns the
+// codes of four texts. If the setting contains only one text, which applies to all levels of the
+// address, three empty texts are added before it.
 static std::string GetPrinterCodes(CDatabase& a_database)
 {
     const std::string codes = DbGetMachineText(DB_ID_PRINTERWRITESEQUENCESTRING);
@@ -177,7 +177,7 @@ void CDatabase::UpdatePrintString(int a_indexingFormat)
     const std::string codes = before.substr(0, place) +
                               AdaptCodesToIndexingFormat(before.substr(place), a_indexingFormat);
     if (codes != before) {
-        // This can't fail, because the length hasn't changed.
+        // This can't fail, because the new string is as long as the setting allows.
         std::ignore = DbGetSetting(DB_ID_PRINTERWRITESEQUENCESTRING).SetFromScanner(codes);
     }
 }

@@ -250,7 +250,7 @@ EDBSTS CDbStamps::StampGraphicAdd(const char* a_xml)
         OS_LOG_ERROR("Error - Cannot add StampGraphic. Provided file does not exist...");
         return DB_STS_FAILED;
     }
-    // Users can only select graphics in supported formats, so reject other files.
+    // Users couldn't select a graphic in an unsupported format later, so reject it now.
     if (!HasSupportedFileFormat(source.filename())) {
         OS_LOG_ERROR("Unrecognized image file type...%s", source.c_str());
         return DB_STS_FAILED;

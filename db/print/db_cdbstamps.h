@@ -22,8 +22,8 @@ public:
     EDBSTS StampGraphicAdd(const char* a_xml);
     // Deletes the graphic whose path is in the element <stampgraphicfilename> of a_xml.
     EDBSTS StampGraphicDelete(const char* a_xml);
-    // Restores the installed graphics that were deleted, unless a_isDryRun is true. Returns true if
-    // any were deleted.
+    // Restores the graphics that were installed with the driver and that users have deleted.
+    // Returns true if there were such graphics. If a_isDryRun is true, only checks this.
     //
     // Does nothing if the model doesn't support stamps, unless a_isModelCheckSkipped is true. If
     // a_isRefreshSkipped is true, the setting for the graphic isn't updated.

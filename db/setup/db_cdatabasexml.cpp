@@ -20,7 +20,7 @@ namespace {
 
 using TaskSender = CDatabase::TaskSender;
 
-// One of the images of a sheet: that of one camera in one window.
+// An image of a sheet, identified by its camera and its window.
 struct SheetImage {
     int window;
     EDBBIN bin;
@@ -320,7 +320,8 @@ EOSSTS CDbSetup::Send(const char* a_commandName, Phase a_phase, bool a_isForImag
         return OS_STS_FAILED;
     }
     const bool isForImaging = a_isForImaging && m_sendToImaging != nullptr;
-    // The device's reply may overwrite the task, so copy the task.
+    // The imaging component gets the same task afterwards. Copy the task now, because the device's
+    // reply may overwrite it.
     const std::string document = isForImaging ? m_task.GetTaskBuffer() : "";
     const EOSSTS status = CallSenderUnlocked(m_sendToDevice);
     if (status != OS_STS_SUCCESS) {
@@ -389,8 +390,9 @@ const char* CDbSetup::GetSideKeyword(bool a_isRear) const
     return a_isRear ? "rear" : m_isFlatbed ? "flatbed" : "front";
 }
 
-// Returns the cameras in the order in which the images of a sheet are delivered. On each side, the
-// image type of the first entry in the list of WINDOWBIN comes first.
+// Returns the cameras in the order in which the images of a sheet are delivered. If the list of
+// WINDOWBIN begins with a bitonal camera, the bitonal image of each side comes first, otherwise the
+// color image.
 std::array<EDBBIN, 4> CDbSetup::GetCameraOrder() const
 {
     const DbSetting windowBin = DbGetSetting(DB_ID_WINDOWBIN);
@@ -409,8 +411,8 @@ void CDbSetup::Start(const char* a_command)
     m_task.StartCommand(a_command, 1);
 }
 
-// Adds the value of a_setting to the task if the device uses the setting. The setting object of the
-// base window writes the value, because the objects of other windows have no rules.
+// Adds the value of a_setting to the task if the device uses the setting. Only the setting object
+// of the base window can write a value, so it gets the value of a_setting.
 void CDbSetup::Add(CDbDatum* a_setting)
 {
     if (a_setting == nullptr || !a_setting->IsSupported() ||

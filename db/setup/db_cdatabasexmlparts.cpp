@@ -91,8 +91,8 @@ EDBSTS CDatabase::MakeXmlAddArgument(COsXmlTask* a_task, int a_id, int a_bin,
     }
 }
 
-// Returns the camera whose settings apply to a side. Both cameras on a side search for the same
-// barcodes and characters. The color camera is used if it is on.
+// Returns the camera whose settings for barcodes and characters apply to both cameras of a side:
+// the color camera if it is on, otherwise the bitonal camera.
 static EDBBIN GetCameraOfSide(std::string_view a_sideKeyword)
 {
     const EDBBIN color = a_sideKeyword == "rear" ? DB_BIN_COLOR_REAR : DB_BIN_COLOR_FRONT;

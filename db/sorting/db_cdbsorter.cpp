@@ -112,8 +112,9 @@ EOSSTS CDbSorter::SetCurrent(int a_features, std::string_view a_xml)
     return status;
 }
 
-// Stores the text without checking it. If the scanner doesn't support some of the rules, the
-// current rules differ from this text, and IsProfileModified returns true.
+// Stores the sorting rules of the profile without checking them. If the scanner doesn't support
+// some of them, IsProfileModified returns true, because the rules in use differ from those of the
+// profile.
 EOSSTS CDbSorter::SetProfileRules(int a_features, std::string_view a_xml)
 {
     OsXmlDocument document;

@@ -30,8 +30,7 @@ inline constexpr EDB_SORTER_FEATURE g_dbSorterFeatures[] = {
     DB_SORTER_FEATURE_SIZE,
 };
 
-// The kinds of XML texts that CDbSorter::Get can return about sorting by a feature, such as
-// barcodes.
+// The XML texts that CDbSorter::Get can return for each feature of the sheets, such as barcodes.
 enum EDB_SORTER_DATATYPE : int {
     DB_SORTER_DATATYPE_INQUIRY = 1, // what the scanner supports
     DB_SORTER_DATATYPE_DEFAULT = 2, // the rules before any change
@@ -46,8 +45,8 @@ inline constexpr int g_dbSorterAll = 0x30000000;
 
 inline constexpr size_t g_dbSorterMaxBytes = 0x60000; // the longest text of all rules, in bytes
 
-// The result of a command from the user interface, which is the settings window or a window of the
-// front end.
+// The reply to a command from the user interface. The user interface is the settings window or a
+// window of the front end.
 struct DbSorterReply {
     bool isSuccessful = false; // the command has been executed
     bool isBadValue = false;   // a value was invalid and hasn't been set
@@ -94,8 +93,8 @@ public:
     // a_forUser is true, the text also contains what the user interface shows, such as the labels
     // and limits of values.
     std::string ReconstructXML(EDB_SORTER_FEATURE a_feature, bool a_forUser) const;
-    // Returns the current sorting rules for all features as XML, or only those for barcodes if
-    // a_features is g_dbSorterBarcode. ReconstructXML describes a_forUser.
+    // Returns the current sorting rules for all features of the sheets as XML, or only those for
+    // barcodes if a_features is g_dbSorterBarcode. For a_forUser, see ReconstructXML.
     std::string GetAll(bool a_forUser, int a_features = g_dbSorterAll) const;
     // Adds what the scanner's inquiry says about sorting to the reply in a_task.
     EOSSTS UpdateReportInquiry(COsXmlTask* a_task) const;

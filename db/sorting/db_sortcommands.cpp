@@ -58,8 +58,8 @@ bool ExecuteForFeature(const Task& a_task, const OsXmlAtom& a_element, DbSortFea
                     a_task.isCancelled);
     const bool isSet = a_task.command.run == &DbSortEdit::Set;
     if (!(edit.*a_task.command.run)()) {
-        // The command has failed for this feature. <sortmgrset> continues with the next feature,
-        // unless a_element is empty. All other commands stop.
+        // <sortmgrset> skips a feature, such as barcodes, if a_element contains invalid rules for
+        // it. All other commands stop.
         return isSet && !a_task.document.Data(a_element).empty();
     }
     DbSortUpdateAccessAndLimits(edit.rules, a_task.supportedValues);
@@ -132,8 +132,8 @@ DbSorterReply CDbSorter::ProcessSortmgrSend(std::string_view a_xml)
         }
     }
     reply.isSuccessful = true;
-    // <sortmgrset> skips features with invalid rules. This is only an error if all features were
-    // skipped.
+    // <sortmgrset> skips a feature, such as barcodes, if the rules for it are invalid. This is only
+    // an error if all features were skipped.
     reply.isBadValue = reply.isBadValue || (isSet && reply.rules.empty());
     return reply;
 }

@@ -20,8 +20,8 @@ DbSortEdit::DbSortEdit(const CDbSortChoices& a_supportedValues, const OsXmlDocum
     }
 }
 
-// Returns the objects that can contain the rule to which the command refers. If this rule is in a
-// group, these are all groups. Otherwise, this is `rules`, which contains all rules of the feature.
+// Returns the objects that can contain the rule to which the command refers. If the rule is in a
+// group, returns every group. Otherwise, returns `rules`, which contains all rules of the feature.
 std::vector<DbSortRule*> DbSortEdit::FindCandidateParents()
 {
     if (m_ruleElements.size() < 2) {
@@ -33,9 +33,9 @@ std::vector<DbSortRule*> DbSortEdit::FindCandidateParents()
     return groups;
 }
 
-// Returns the group that contains the rule to which the command refers, or `rules` if this rule
-// isn't in a group. a_ruleIndex receives the index of the rule. Returns null if the rule doesn't
-// exist.
+// Returns the group that contains the rule to which the command refers. If the rule isn't in a
+// group, returns `rules`, which contains all rules of the feature. a_ruleIndex receives the index
+// of the rule. Returns null if the rule doesn't exist.
 DbSortRule* DbSortEdit::FindParentOfReferencedRule(size_t* a_ruleIndex)
 {
     if (m_ruleElements.empty()) {

@@ -11,7 +11,7 @@
 
 static constexpr EDBCONFIGTARGET s_common = DB_CONFIGTARGET_COMMON;
 
-// Values that inquiries don't contain, because all scanners support them.
+// Pairs of a setting and a value that inquiries don't contain, because all scanners support them.
 static constexpr std::pair<std::string_view, std::string_view> s_fixedWords[] = {
     {"sortbarcodeside", "bothsides"},
     {"sortbarcodeside", "front"},

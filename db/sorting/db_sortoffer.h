@@ -31,7 +31,7 @@ public:
     // Returns the limits of a number in sorting rules. The scanner reports them under the name
     // a_rangeName. a_step is the step of the result.
     DbLimits GetSupportedLimits(std::string_view a_rangeName, int a_step = 1) const;
-    // Returns the upper limit with the name a_rangeName in the model's configuration. a_device
+    // Returns the upper limit of the range a_rangeName in the model's configuration. a_device
     // selects the feeder or the complete scanner.
     int GetModelMax(std::string_view a_rangeName, EDBCONFIGTARGET a_device) const;
     // Returns the label of a_keyword, a value of a_setting, in the user's language.

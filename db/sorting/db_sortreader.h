@@ -1,4 +1,4 @@
-// DbSortReader: changes sorting rules as an XML text specifies.
+// DbSortReader: reads XML texts that contain sorting rules or changes to them.
 
 #pragma once
 
@@ -7,17 +7,17 @@
 #include "db/sorting/db_sortrules.h"
 #include "os/document/os_cosxmldocument.h"
 
-// The result of changing sorting rules as an XML text specifies.
+// Whether DbSortReader::Read has applied an XML text to the sorting rules.
 enum class DbSortReadResult {
     APPLIED,
     PARTLY_APPLIED, // a value was invalid, and the setting keeps its old value
     FAILED,         // the text has an error; the rules are incomplete and must be dropped
 };
 
-// How DbSortReader::Read applies the rules in a text. For RESTORE and REPLACE, pass a new
-// DbSortRule to Read, because all rules in the text are added to it.
+// How DbSortReader::Read applies an XML text to its argument a_rules. RESTORE and REPLACE add all
+// rules in the text to a_rules, so a_rules must not contain any rules before.
 enum class DbSortReadMode {
-    RESTORE, // the rules were saved; numbers are moved into the scanner's limits
+    RESTORE, // the rules were saved; numbers outside their limits are set to the nearest limit
     REPLACE, // a front end has set the rules
     ADD,     // add the innermost rule in the text
     CHANGE,  // change existing rules
@@ -31,7 +31,7 @@ public:
     {
     }
 
-    // Applies the child elements of a_element to a_rules.
+    // Reads the settings and rules in a_element into a_rules (see DbSortReadMode).
     DbSortReadResult Read(const OsXmlAtom& a_element, DbSortRule& a_rules);
 
     // Returns the first element with this name in the document, at any depth, or null.
@@ -43,9 +43,9 @@ public:
     // the element doesn't contain an index, and SIZE_MAX if the index is invalid.
     static std::optional<size_t> ReadRuleIndex(const OsXmlDocument& a_document,
                                                const OsXmlAtom& a_element);
-    // Selects and returns the rule in a_rules that an element refers to. Without an index in the
-    // element, this is the rule that is already selected. Logs an error and returns null if the
-    // rule doesn't exist.
+    // Selects the rule in a_rules whose index is in a_element, and returns it. If a_element
+    // contains no index, returns the rule that is already selected. Logs an error and returns null
+    // if the rule doesn't exist.
     static DbSortRule* Select(const OsXmlDocument& a_document, const OsXmlAtom& a_element,
                               DbSortRule& a_rules);
 

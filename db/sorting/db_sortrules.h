@@ -24,7 +24,7 @@ enum class DbSortValueType {
 enum class DbSortInvalidValue {
     FAILS,       // the command fails
     IS_REPORTED, // the setting keeps its old value, and the reply reports a bad value
-    IS_CLAMPED,  // a number is moved into its limits
+    IS_CLAMPED,  // a number outside its limits is set to the nearest limit
 };
 
 // A setting of a sorting rule.
@@ -35,8 +35,8 @@ struct DbSortSetting {
     // All keywords, in the order in which the user interface shows them.
     std::span<const std::string_view> keywords = {};
     // The name under which the scanner reports the supported keywords or the limits of this
-    // setting. If this is empty, the scanner reports keywords under the name in `element`, and the
-    // function DbSortRuleKind::update sets the limits of a number.
+    // setting. If a setting with keywords has no key, the name in `element` is used. If a number
+    // has no key, DbSortRuleKind::update sets its limits.
     std::string_view key = {};
     DbSortInvalidValue invalidValue = DbSortInvalidValue::FAILS;
     int maxCharacters = 0;   // of strings, in characters; 0: no limit
@@ -123,15 +123,15 @@ struct DbSortRuleKind {
     const DbSortRuleKind* childKind = nullptr; // the kind of the rules in its list; null: no list
     // The name under which the scanner reports how many rules of this kind a list may contain.
     std::string_view maxCountKey = {};
-    // If true, the user interface disables commands for moving a rule while they aren't available.
-    // If false, the user interface hides these commands, and disables an empty list of rules.
+    // How the user interface shows the commands for moving a rule while they aren't available:
+    // disabled (true) or not at all (false). If false, an empty list of rules is also disabled.
     bool showsDisabled = false;
     bool isMovable = false; // the user can change the order of the rules
-    // Called when a rule in a_rules has been added or changed.
+    // Called when a rule has been added or changed. a_rules contains all rules of the feature.
     void (*afterChange)(DbSortRule& a_rules) = nullptr;
 
-    // For log messages: the source file, and the words for one rule and for several rules of this
-    // kind.
+    // The next three members are for log messages: the source file that the log names, and the
+    // words for one rule and for several rules of this kind.
     const char* source;
     const char* name;
     const char* plural = "";
@@ -141,23 +141,22 @@ struct DbSortRuleKind {
 void DbSortUpdateAccessAndLimits(DbSortRule& a_rules, const CDbSortChoices& a_supportedValues);
 // Like DbSortUpdateAccessAndLimits above, but for a single rule and the rules in it.
 void DbSortUpdateAccessAndLimits(DbSortRule& a_rule, const DbSortContext& a_context);
-// Moves all numbers of a rule into their limits.
+// Sets each number of a rule that is outside its limits to the nearest limit.
 void DbSortClampNumbers(DbSortRule& a_rule);
 // Some settings should have a different value in each rule (DbSortSetting::isUnique). If another
 // rule already has the value in a_rule, a_rule gets the first unused value, if there is one.
 void DbSortMakeValuesUnique(DbSortRule& a_rule, const DbSortContext& a_context);
-// A rule can also sort the sheets that follow a matching sheet (see g_dbSortFollowingModes). Hides
-// the settings for the number and the destination of these sheets if the selected mode doesn't use
-// these settings. The last three arguments are the indexes of the settings for the mode, the number
-// and the destination.
+// Hides the settings for the number and the destination of the sheets that follow a matching sheet,
+// if the selected mode (see g_dbSortFollowingModes) doesn't use them. The last three arguments are
+// the indexes in a_rule.values of the mode, the number and the destination.
 void DbSortHideUnusedFollowingSheetSettings(DbSortRule& a_rule, int a_modeIndex, int a_countIndex,
                                             int a_destinationIndex);
 
 // Resets DbSortValue::isSetByCommand in all values. Call this at the end of a command.
 void DbSortResetIsSetByCommand(DbSortRule& a_rule);
 
-// Each of these kinds describes the DbSortRule that contains all sorting rules for one feature,
-// such as barcodes. The first setting in this DbSortRule turns the feature on.
+// The kinds of the outermost DbSortRule objects. Each of these objects contains all sorting rules
+// for one feature, such as barcodes, and its first setting turns the feature on.
 extern const DbSortRuleKind g_dbSortBarcode;
 extern const DbSortRuleKind g_dbSortMultifeed;
 extern const DbSortRuleKind g_dbSortPatch;

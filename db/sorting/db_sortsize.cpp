@@ -22,8 +22,8 @@ constexpr DbSortSetting s_settings[] = {
      .invalidValue = DbSortInvalidValue::IS_CLAMPED},
 };
 
-// Returns the limits for the lengths in a_rule: those of the tray, reduced so that the lengths
-// don't overlap with those of another rule.
+// Returns the limits for the sheet lengths in a_rule. These are the limits of the tray, but reduced
+// so that no length matches both a_rule and another rule.
 DbLimits GetLengthLimits(const DbSortRule& a_rule, const DbSortContext& a_context)
 {
     constexpr int step = 12;

@@ -39,8 +39,9 @@ private:
     std::string m_text;
 };
 
-// Starts and ends the elements that contain settings (g_dbSortParentElements), depending on the
-// depth of the next setting.
+// Writes the start and end tags of the elements in g_dbSortParentElements, which contain some of
+// the settings. Call ChangeDepth before each setting, with the number of these elements that
+// contain it.
 class ParentElements {
 public:
     ParentElements(XmlText& a_text, int a_tabs) : m_text(a_text), m_tabs(a_tabs) {}

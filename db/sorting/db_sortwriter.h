@@ -11,7 +11,8 @@ struct DbSortView {
     int selectedLevels = 0;         // number of upper levels with only the selected rule
     bool hasFeatureSettings = true; // also the settings of the feature itself
     bool isEditing = false;         // without unique values (isUnique) that another rule has
-    // If this isn't null, a setting is omitted if its DbSortValue is the same in these rules.
+    // If this isn't null, only settings whose DbSortValue differs from the one in these rules are
+    // written.
     const DbSortRule* comparedRules = nullptr;
 };
 
