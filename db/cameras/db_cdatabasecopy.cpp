@@ -287,9 +287,10 @@ static std::vector<CDbDatum*> CopyAndGetChangedSettings(std::initializer_list<Ca
                 CDbDatum& target = *g_dbSettingTable.Get(window, id, to);
                 // In windows 1 to 10, a camera that is on keeps its own values if the camera `from`
                 // is off.
-                const bool isItsAlone =
+                const bool keepsOwnValue =
                     window != 0 && DbIsCameraOn(window, to) && !DbIsCameraOn(window, from);
-                if (!isItsAlone && source.IsSupported() && CopyValueIfDifferent(target, source)) {
+                if (!keepsOwnValue && source.IsSupported() &&
+                    CopyValueIfDifferent(target, source)) {
                     changed.push_back(&target);
                 }
             }
