@@ -76,8 +76,8 @@ private:
     CDevScan& m_scan;
     std::vector<SettingCallback> m_callbacks; // the callbacks that are registered with the database
     std::atomic<EDEVSTS> m_status = DEV_STS_SUCCESS;
-    // If the counters couldn't be read from the scanner, the values that the database contained at
-    // that time. Otherwise empty. If the values in the database have changed since then,
-    // RetryReadSheetCounters doesn't overwrite them.
+    // If reading the two counters from the scanner has failed, the values that the database
+    // contained then. Otherwise empty. RetryReadSheetCounters doesn't overwrite the database if its
+    // values have changed since then.
     std::optional<std::array<int, 2>> m_countersAtFailure;
 };

@@ -101,7 +101,7 @@ EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
 {
     constexpr int last = g_dbWindows - 1;
     const OsGuard guard(g_dbLock);
-    // Don't delete the window if no camera is on in window 1, or if no other window delivers
+    // The window can only be deleted if a camera is on in window 1, and if another window delivers
     // images.
     if (!DbIsAnyCameraOn(1) || !DbIsAnyOtherCameraOn(DbGetWindow(a_windowBin))) {
         return DB_STS_NOTMODIFIABLE;

@@ -73,8 +73,8 @@ public:
                                   !kinds.HasCurrentItem(INFO) && !kinds.HasCurrentItem(ERROR);
             StoreValue(isWarmup ? ON : OFF);
         } else if (a_changed.GetCurrentLongNoCallback() == OFF) {
-            // The messages were turned off (INDICATORS). Some front ends must still show that the
-            // lamps are warming up.
+            // The setting INDICATORS was turned off. Some front ends must still show that the lamps
+            // are warming up.
             const bool isStillShown =
                 COsCfg::GetLong(OS_CFGTAG_APPLICATION_BRISK_PANEL, 0) != 0 ||
                 COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_INDICATORS_WARMUP_NO_FIX,

@@ -313,7 +313,7 @@ private:
 
 // ---- How settings are defined
 
-// For DbHasTriggers: returns the class that defines a member function.
+// For DbHasTriggers: the type of the result shows which class defines a member function.
 template <class Function, class Class>
 Class* DbDeduceClassOfMember(Function Class::*);
 // Returns false if the class T overrides ReactToChange, but neither GetTriggerSettings nor the row

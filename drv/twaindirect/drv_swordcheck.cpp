@@ -229,7 +229,7 @@ static ESWORDSTATUS CheckStreams(CSwordAction& a_action)
 // for PDF/raster files is missing.
 //
 // The task can specify for the action, and for each of its encryption profiles, what happens in
-// this case ("exception"). The first result other than SWORDSTATUS_IGNORE counts.
+// this case ("exception"). The first "exception" that isn't "ignore" decides.
 static ESWORDSTATUS HandleUnsupportedAction(CSwordAction& a_action)
 {
     ESWORDSTATUS status = SwordHandleUnsupportedValue(a_action, a_action, "action");

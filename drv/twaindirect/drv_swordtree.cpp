@@ -109,8 +109,8 @@ static SwordException ParseExceptionWord(std::string_view a_word)
 // ---- Structure
 
 // Returns the name of a member of a_object that is only allowed on another level of the task, or ""
-// if there is none. Such a member makes the task invalid. a_allowedWordName and a_allowedListName
-// are allowed on the level of a_object.
+// if there is none. Such a member makes the task invalid. The level of a_object allows
+// two members: a word (a_allowedWordName) and the list of the next level (a_allowedListName).
 static std::string_view FindMisplacedMember(const OsJsonProperty& a_object,
                                             std::string_view a_allowedWordName,
                                             std::string_view a_allowedListName)

@@ -34,8 +34,8 @@ public:
     // Appends a copy of the record a_data to a list that isn't locked. Returns false on failure.
     //
     // To insert the copy at another position, first lock the list with GetFirstAndLock. Then pass
-    // a_newHead = true to insert the copy at the front, or pass the address of the record after
-    // which to insert it as a_after. Add unlocks the list afterwards.
+    // a_newHead = true to insert the copy at the front, or pass a_after to insert the copy after
+    // the record at this address. Add unlocks the list afterwards.
     bool Add(const void* a_data, const void* a_after = nullptr, bool a_newHead = false);
     // Like Add, but returns a pointer to the new record, or null on failure, and leaves the list
     // locked. Call Unlock in both cases. Pass a_lock = false if the list is already locked.

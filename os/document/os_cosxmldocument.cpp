@@ -33,7 +33,7 @@ inline const char* Find(const char* a_at)
 }
 
 // Finds each '<' of the text in turn. The search doesn't depend on the results of the parser, so
-// the processor can already search for the next '<' while the parser is still working.
+// the CPU can already search for the next '<' while the parser is still working.
 class TagFinder {
 public:
     explicit TagFinder(const char* a_text) : m_at(a_text), m_tags(GetTagMask(a_text)) {}

@@ -11,8 +11,9 @@
 #include "os/config/os_environment.h"
 
 // Returns the linker symbol of a member function whose only parameter is a pointer to the class
-// a_parameterClass. The name "A_B" stands for the function A::A_B, and "Scope::A_B" stands for
-// Scope::A::A_B. Returns an empty string if the name contains no underscore.
+// a_parameterClass. For example, "COsFile_Open" stands for the function
+// COsFile::COsFile_Open, and "Scope::COsFile_Open" for Scope::COsFile::COsFile_Open. Returns an
+// empty string if the name contains no underscore.
 static std::string MangleHandlerName(const std::string& a_functionName,
                                      const std::string& a_parameterClass)
 {

@@ -44,8 +44,9 @@ std::string OsReadFilterOfOwnModel();
 
 // A change of the filter, for OsChangeFilter.
 struct OsFilterChange {
-    // The new filter, a <devicelist>. If this and pairingId are empty, the filter is deleted. When
-    // OsChangeFilter sets up a USB scanner, it ignores the content, but the text must not be empty.
+    // The new filter, a <devicelist>. If this and pairingId are empty, the filter is deleted. To
+    // set up a USB scanner, use any text that isn't empty: OsChangeFilter creates the filter
+    // itself.
     std::string deviceListXml;
     // Names or addresses of a network scanner, separated by spaces. Addresses have dots or consist
     // of 8 hexadecimal digits.

@@ -129,7 +129,7 @@ void ReadSetupFile(const std::string& a_path, OsInstallDriverItem* a_driver)
     }
 }
 
-// Reads the setup file in the driver's folder and searches for its uninstall script.
+// Reads the driver's setup file, and searches for the driver's uninstall script.
 void ReadDriverFolder(const std::string& a_folder, OsInstallDriverItem* a_driver)
 {
     ReadSetupFile(a_folder + "/lib/setup.txt", a_driver);

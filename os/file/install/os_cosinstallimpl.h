@@ -22,7 +22,8 @@ public:
     // Returns the first driver if a_fromStart is true, otherwise the next one. Returns null after
     // the last driver.
     OsInstallDriverItem* GetNextDriver(bool a_fromStart);
-    // Like GetNextDriver, but returns the processes that have files of a_driver open.
+    // Returns the first process that has files of a_driver open if a_fromStart is true, otherwise
+    // the next one. Returns null after the last process.
     const OsFileAndProcess* GetNextProcessUsingDriver(const OsInstallDriverItem* a_driver,
                                                       bool a_fromStart);
     // Like GetNextDriver, but returns the folders in a_driver->programGroups.
