@@ -76,7 +76,6 @@ bool OsCreateFolderWithMode(const std::string& a_path, mode_t a_mode = 0777);
 // service starts with the rights of the file's owner. So a user who saves the file must become its
 // owner.
 bool OsIsScannerButtonsFile(std::string_view a_path);
-// Returns the permissions in a_file.st_mode, but for a .buttons file of root without the write
-// permissions of the group and of other users. Otherwise, these users could enter a program in the
-// file a_path, which a service would then start as root.
+// Returns a_file.st_mode. If a_path is a .buttons file of root, the result contains no write
+// permissions for other users, because this file tells a service which programs to start as root.
 mode_t OsGetModeWithoutUnsafeWrite(std::string_view a_path, const struct stat& a_file);

@@ -32,7 +32,7 @@ private:
     // Adds a_text to the values of a_item. If a_text starts with a number, GetNumber returns that
     // number.
     void Add(EOSCFGINFO a_item, const std::string& a_text) const;
-    // Adds a_number to the values of a_item.
+    // Appends a_number to the list of values of a_item.
     void Add(EOSCFGINFO a_item, int64_t a_number) const;
     void AddOperatingSystemInfo();
     void AddProcessorInfo() const;

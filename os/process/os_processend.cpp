@@ -16,10 +16,9 @@ enum class Process { RUNS, EXITS, UNLOADS };
 std::atomic<Process> s_processPhase = Process::RUNS;
 
 std::atomic<void (*)()> s_exitFunction = nullptr;
-// How many more times OsRegisterExitHandler may call atexit(). At 0, OsRegisterExitHandler only
-// stores s_exitFunction, so that the list of exit handlers doesn't grow with each task.
-// OsMoveExitHandlerToFront sets the number to 5, because another library may register more exit
-// handlers during the next tasks.
+// How many more times OsRegisterExitHandler may register RunExitHandler. The exit handler that was
+// registered last runs first, so each registration puts RunExitHandler before the handlers of other
+// libraries. The limit keeps the list of exit handlers short.
 std::atomic<int> s_registrationsLeft = 1;
 
 // Removes the exit function in a forked child, which must not close what its parent process has
@@ -30,8 +29,8 @@ std::atomic<int> s_registrationsLeft = 1;
 // As long as this object exists, the process ignores those signals in g_osEndingSignals for which
 // the host process has a handler. The other signals still end the process.
 //
-// Without this object, a signal handler could call exit() in any thread while exit() is already
-// running. The process would then end before the exit function has closed the scanner.
+// Signal handlers often call exit(). While exit() is already running, such a call could end the
+// process before the driver has closed the scanner.
 class IgnoreHandledSignalsScope {
 public:
     IgnoreHandledSignalsScope()

@@ -65,9 +65,8 @@ void COsCfgImpl::ParseCustomKeys(const char* a_configKeysXml)
     m_customKeys = table;
 }
 
-// CustomKeys::values is an array of the program, in which some pointers now point to strings from
-// const.ini. Restores the original pointers, because the program may still use the array when these
-// strings have been deleted.
+// Restores the values that const.ini has replaced in the array CustomKeys::values. This array
+// belongs to the caller of OsServicesStart, and may exist longer than the strings from const.ini.
 void COsCfgImpl::RestoreValuesReplacedByConstIni()
 {
     while (!m_replacedValues.empty()) {

@@ -85,11 +85,11 @@ RootOverrides FindRootOverrides()
     return found;
 }
 
-// Returns the folder in which the driver stores its data:
-// - If a_overrides contains a root path, the folder is in the subfolder "var" of this path.
-//   Exception: a_overrides.dataRoot is ignored if this folder doesn't exist.
-// - Otherwise, the folder is in the home folder a_home, or in /var if a_useHome is false or a_home
-//   is empty.
+// Returns the folder in which the driver stores its data. The folder is in one of these places, in
+// order of preference:
+// - below a root path in a_overrides
+// - in the home folder a_home, if a_useHome is true
+// - in /var
 std::string GetDataFolder(const RootOverrides& a_overrides, const std::string& a_home,
                           bool a_useHome)
 {

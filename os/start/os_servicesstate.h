@@ -20,8 +20,8 @@ struct OsServicesState {
 // Returns the only OsServicesState object.
 OsServicesState& OsGetServicesState();
 
-// Returns the <arguments> text (see OsServicesSetArguments). It tells the programs that this
-// process starts, and the libraries that it loads, which folders and which debug level to use.
+// Returns the <arguments> text for the programs that this process starts and the libraries that it
+// loads (see OsServicesSetArguments).
 std::string OsServicesGetArguments();
 // Replaces the text that OsServicesGetArguments returns.
 void OsServicesStoreArguments(std::string a_argumentsXml);

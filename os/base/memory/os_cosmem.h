@@ -152,8 +152,8 @@ public:
     bool GlobalSet(const char* a_name, void* a_value, void (*a_release)(void*));
     // Returns the pointer that GlobalSet has stored under the name a_name, or null.
     void* GlobalGet(const char* a_name);
-    // Removes all pointers that GlobalSet has stored, and calls the function a_release of each
-    // pointer.
+    // Removes all pointers that GlobalSet has stored, and calls the release functions that were
+    // passed to GlobalSet.
     void GlobalStop();
 
     // ---- Shared blocks: memory that several processes share by mapping the same file
@@ -185,8 +185,8 @@ public:
     // Tries to lock the file that the shared block a_address maps, without waiting. Returns
     // OS_STS_LOCKED on success, or if the file was already locked through this block.
     EOSSTS SharedLock(const void* a_address, const char* a_file, int a_line);
-    // Returns OS_STS_LOCKED if the file that the shared block a_address maps is locked through this
-    // block. Doesn't try to lock the file.
+    // Returns OS_STS_LOCKED if SharedAlloc or SharedLock has locked the file for the shared block
+    // a_address. Locks of other blocks or processes don't count.
     EOSSTS SharedTestLock(const void* a_address, const char* a_file, int a_line);
     // Unlocks the file that the shared block a_address maps. Returns OS_STS_UNLOCKED if the file is
     // no longer locked through this block.

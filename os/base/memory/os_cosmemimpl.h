@@ -147,10 +147,9 @@ private:
     // Moves a block from the table to *a_block. Returns false if the block isn't in the table.
     // *a_counters receives the new statistics; a_counters may be null.
     bool RemoveFromTable(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters);
-    // Moves one block that ThreadSafeAlloc has allocated from the table to *a_removedBlock: a block
-    // whose thread has ended or, if a_keyPrefix isn't empty, whose OsMemExtraData::name starts with
-    // a_keyPrefix. Returns false if there is no such block. *a_counters receives the new
-    // statistics.
+    // Searches the table for a ThreadSafeAlloc block whose thread has ended, or whose
+    // OsMemExtraData::name starts with a_keyPrefix. Moves this block to *a_removedBlock. Returns
+    // false if there is no such block. An empty a_keyPrefix matches no block.
     bool RemoveFreeableBlockFromTable(const std::string& a_keyPrefix, OsMemBlock* a_removedBlock,
                                       OsMemCounters* a_counters);
     // Like RemoveFromTable, but for callers that have locked m_lock.

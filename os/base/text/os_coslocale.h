@@ -155,8 +155,9 @@ enum EOSLANGREGISTER : int {
     OS_LANGREGISTER_DOCUMENTATION = 4, // only languages with documentation
 };
 
-// In which other languages to search for a text. The text exists neither in the language of the
-// user interface, such as British English, nor in its neutral language, such as English.
+// A text is searched for first in the language of the user interface, such as British English, and
+// then in the neutral language, such as English. EOSLANGFIND selects the languages to search after
+// these two.
 enum EOSLANGFIND : int {
     OS_LANGFIND_NEUTRAL = 0, // no others
     OS_LANGFIND_FAMILY = 1,  // the other variants of the neutral language
@@ -197,9 +198,9 @@ public:
     // RegisterLanguage. Variants that OS_LANGREGISTER_SUBLANGUAGES has added aren't accepted. If
     // a_tryNeutral is true, also tries the neutral language of a_language.
     //
-    // a_lexicon may be null. To get the keyword of the returned language, such as "en_usa", pass
-    // the address of a string pointer. Set this pointer to "" before the call, because the function
-    // fails if the pointer is null.
+    // *a_lexicon receives the keyword of the returned language, such as "en_usa". Set *a_lexicon to
+    // "" before the call, because the function fails if *a_lexicon is null. a_lexicon itself may be
+    // null.
     EOSLANGUAGE CheckLanguageAndNeutral(EOSLANGUAGE a_language, bool a_tryNeutral,
                                         const char** a_lexicon) const;
     EOSLANGUAGE CheckLanguageAndNeutral(const char* a_name, bool a_tryNeutral,

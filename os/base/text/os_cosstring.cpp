@@ -80,8 +80,8 @@ void AppendString(Char* a_dst, size_t a_size, const Char* a_src, size_t a_count,
     }
 }
 
-// Like strncpy, fills the destination with NULs up to a_count characters, but adds no NUL if the
-// source has a_count or more characters.
+// Like strncpy, but never writes beyond the end of a_dst. If a_dst has no room for the copied
+// characters and a NUL, writes nothing and logs an error.
 template <class Char>
 void CopyLikeStrncpy(Char* a_dst, size_t a_size, const Char* a_src, size_t a_count,
                      const LogFormats& a_logFormats)
