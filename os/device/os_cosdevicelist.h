@@ -19,8 +19,8 @@ using OsDeviceListener = std::function<void(const OsUsbFind& a_device)>;
 struct OsDeviceListForm {
     bool isPnpList = false;  // use the format of pnp.list, not that of the scanner service
     std::string folder = {}; // only write the devices of this model; empty: of all models
-    // If true, takes the model of the first record without a static address, and omits the records
-    // of this model that have a static address.
+    // If true, omits the records with a static address, but only those of one model. The first
+    // record without a static address determines this model.
     bool omitsStaticAddressesOfFoundModel = false;
     bool refreshesStaticIp = false; // decide again whether to list the host name or the address
     bool isRawIpv4 = false;         // for static addresses, write no host name in <ipdns>
@@ -115,16 +115,12 @@ public:
     static std::string CreateDeviceList(const OsUsbFind& a_device,
                                         const OsDeviceListForm& a_form = {});
 
-    // Writes a_list to the file a_name in the folder of the scanner service, unless the file is up
-    // to date. If a_name ends with ".pnp.list", also writes the list to a file for the current
-    // user, in the data folder of the first scanner in the list. Writes nothing if
-    // ms_isUpdateFileArmed is false.
+    // Writes a_list to the file a_name in the folder of the scanner service. If a_name is
+    // "<model>.pnp.list", also writes a list for the current user (see ClearUserPnpListFiles).
     //
-    // If a_list is null, deletes the file a_name, or all files that match the pattern a_name. If
-    // a_name contains ".pnp.list", also does the following:
-    // - It calls ClearUserPnpListFiles.
-    // - In a_online, it marks the scanners with a static address as offline, if they belong to a
-    //   model whose list is deleted. a_online may be null.
+    // If a_list is null, deletes the file instead. a_name can then be a pattern, such as
+    // "*.pnp.list". When the file of a model is deleted, the scanners of this model that have a
+    // static address are marked as offline in a_online. a_online may be null.
     static EOSSTS UpdateFile(const char* a_name, COsDeviceList* a_list,
                              const OsDeviceListForm& a_form = {}, COsDeviceList* a_online = nullptr,
                              const char* a_function = __builtin_FUNCTION(),
@@ -141,8 +137,8 @@ public:
     //
     // The other arguments may be null. *a_text receives the content of the <devdevicelist> element
     // of the device configuration. *a_isNetworkCapable receives true if the model also supports
-    // network scanners. *a_isNotExcluded receives false if the path a_library contains
-    // "tav_ostrel", otherwise the value that the function returns.
+    // network scanners. *a_isNotExcluded receives the value that the function returns, but always
+    // false for the model "tav_ostrel".
     static bool IsVuScannerServiceSupported(const char* a_library, std::string* a_text = nullptr,
                                             bool* a_isNetworkCapable = nullptr,
                                             bool* a_isNotExcluded = nullptr);

@@ -39,9 +39,10 @@ public:
         const EOSSTS m_status;
     };
     // Reads all slots, and clears those of processes that have ended. *a_slots receives one string
-    // for each slot. The first string is the file's header. If a text occupies several slots, the
-    // string for each of them contains the text from this slot to the end, so the first one
-    // contains the complete text.
+    // for each slot. The first string is the file's header.
+    //
+    // A long text occupies several slots. The string for the first of these slots contains the
+    // complete text. The strings for the other slots contain only the end of the text.
     EOSSTS Read(std::vector<std::string>* a_slots);
     // Writes a_text to free slots, which then belong to this object. Frees the slots that belonged
     // to this object before. a_fileSlotCount is the number of slots that Read has returned.

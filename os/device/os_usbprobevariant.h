@@ -33,19 +33,18 @@ public:
     // device list, or null.
     virtual bool Online(OsUsbFind* a_device, COsFile* a_fileMonitor) = 0;
 
-    // Copies the first record in the list of found devices to *a_device. Returns false if the list
-    // is empty. The record of the chosen scanner is copied as it was when Probe chose this scanner,
-    // even if Online has updated the list since then.
+    // *a_device receives the record of the first device that Probe() has found. Returns false if no
+    // device was found.
     bool GetFirst(OsUsbFind* a_device);
     // Like GetFirst, but copies the next record. Returns false after the last one.
     bool GetNext(OsUsbFind* a_device);
-    // Like GetFirst, but copies the current record of the chosen scanner, which Online may have
-    // updated.
+    // Like GetFirst, but *a_device receives the current record. Online() may have updated this
+    // record since Probe().
     bool GetFirstOnline(OsUsbFind* a_device) { return GetNextFoundDevice(true, a_device); }
     // Like GetFirstOnline, but copies the next record. Returns false after the last one.
     bool GetNextOnline(OsUsbFind* a_device) { return GetNextFoundDevice(false, a_device); }
-    // Copies the first record that was passed to RegisterDevicesForProbe to *a_device, even if this
-    // device isn't connected. Returns false if there is none.
+    // *a_device receives the first device in the <devicelist> that was passed to
+    // RegisterDevicesForProbe. Returns false if this list is empty.
     bool GetFirstFilter(OsUsbFind* a_device) { return GetNextAcceptedDevice(true, a_device); }
     // Like GetFirstFilter, but copies the next record. Returns false after the last one.
     bool GetNextFilter(OsUsbFind* a_device) { return GetNextAcceptedDevice(false, a_device); }
@@ -73,7 +72,7 @@ private:
     size_t m_next OS_GUARDED_BY(m_lock) = 0;       // index of the record that GetNext returns next
     size_t m_nextOnline OS_GUARDED_BY(m_lock) = 0; // the same for GetNextOnline
     size_t m_nextAccepted OS_GUARDED_BY(m_lock) = 0; // the same for GetNextFilter
-    // True until GetNext has returned m_chosenScanner.
+    // If true, GetNext returns m_chosenScanner in place of the next scanner in m_foundDevices.
     bool m_isChosenPending OS_GUARDED_BY(m_lock) = false;
     bool m_isSimulation OS_GUARDED_BY(m_lock) = false;
     std::string m_simulatedModel OS_GUARDED_BY(m_lock); // the model, or "*" for any

@@ -341,9 +341,9 @@ void Parser::RecordMixedContent(const char* a_contentEnd)
     const char* begin = m_text + open.name + open.nameLength + 1;
     while (++index < m_atoms.Count()) {
         const OsXmlAtom& atom = m_atoms[index];
-        // The element has a child element. So its content is the unchanged text between its tags,
-        // including the markers of CDATA sections.
         if (atom.type != OS_XML_TYPE_PROPERTY) {
+            // The open element has a child element. The content of the open element is then the
+            // complete text between its start tag and its end tag.
             open.data = GetOffset(begin);
             open.dataLength = static_cast<uint32_t>(a_contentEnd - begin);
             return;

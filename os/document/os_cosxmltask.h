@@ -79,7 +79,7 @@ public:
     int SetTaskBuffer(const char* a_text);
     // Changes the id of the task.
     void SetId(int64_t a_id);
-    // If this text is a reply, changes the id of the task that the reply answers.
+    // Writes a_replyId into the <task> tag, as the id of the task that this text answers.
     void SetReplyId(int64_t a_replyId);
     // Updates the length in the start tag, after a caller has changed the text in the buffer.
     void SetBytes();

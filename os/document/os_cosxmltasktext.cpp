@@ -70,8 +70,6 @@ void OsXmlTaskText::FinalizeTask()
     SetNumber(m_bytesOffset, m_length);
 }
 
-// Starts a document that isn't a task. a_depth is the number of tabs before the root element. If
-// a_depth is greater than 0, arguments can be added directly to the root element, as to a command.
 void OsXmlTaskText::StartNonTask(const char* a_name, int a_depth)
 {
     Clear();

@@ -25,7 +25,8 @@ public:
                 OsXmlTemplateNode* a_node);
 
 private:
-    // a_value has the form "object.function".
+    // Finds the object and the function that a_value names, such as "this.EnterScan". Stores both
+    // in *a_handler.
     EOSSTS Bind(std::string_view a_value, OsXmlHandler* a_handler);
     // a_value is a number, or the name of a function. *a_user receives the number, or the address
     // of the function.

@@ -377,12 +377,11 @@ public:
                           EOSSTS (**a_callback)(void*), void** a_argument);
     // Returns true if files in the watched folder have changed since the last comparison. *a_list
     // receives a list of the files, which says how each file has changed. Initialize *a_list with
-    // null before the first call. Later calls free the previous list. If a single file is watched,
-    // returns true and doesn't change *a_list.
+    // null before the first call. Later calls free the previous list.
     //
-    // The monitor itself compares the files before it calls the callback of MonitorStart. So if a
-    // folder is watched, this function normally returns false in the callback, and lists all
-    // existing files as unchanged, even new ones. It still lists deleted files as deleted.
+    // In the callback of MonitorStart, new and changed files are normally listed as unchanged,
+    // because the monitor has just compared them. If only a single file is watched, always returns
+    // true, without a list.
     bool SnapshotCompare(OsFileSnapshot** a_list);
     // Frees the list that SnapshotCompare has returned. Also makes SnapshotCompare forget the files
     // that it has listed as deleted. Otherwise, later lists could contain them again.

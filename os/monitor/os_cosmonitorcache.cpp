@@ -101,13 +101,8 @@ void COsMonitorCache::MonitorUntilReplaced()
     }
 }
 
-// Opens the scanner if the .buttons file exists (*a_hasButtonFile), or while a user sets up a
-// scanner of this model. *a_failures counts the failed attempts.
-//
-// If the scanner can't be opened now, sets *a_hasButtonFile to false, so that MonitorUntilReplaced
-// calls this function again if the .buttons file exists at its next check.
-//
-// Returns by how many milliseconds MonitorUntilReplaced delays this check.
+// Tries to open the scanner if the model has a .buttons file, or while a user sets up a scanner.
+// Returns by how many milliseconds to delay the next check for the .buttons file.
 int COsMonitorCache::Open(bool* a_hasButtonFile, int* a_failures)
 {
     constexpr int noButtons = 10'000; // milliseconds to wait if there is no .buttons file

@@ -62,10 +62,9 @@ public:
     // Creates the button monitor of a connected scanner. a_deviceXml is a <device> element, or the
     // content of one. Returns null if there is not enough memory.
     //
-    // If a_opensScannerNow is true, opens the scanner once the model has a .buttons file, unless
-    // another scanner of the same model has a better connection. If a_opensScannerNow is false, the
-    // scanner isn't opened now. It may be opened later, when another scanner of the same model is
-    // added or removed.
+    // If a_opensScannerNow is true, the scanner is opened as soon as programs are assigned to its
+    // buttons, unless another scanner of the same model has a better connection. If
+    // a_opensScannerNow is false, the scanner remains closed for now.
     //
     // If a_runsButtonPrograms is true, pressed buttons start the programs that users have assigned
     // to them.

@@ -44,9 +44,7 @@ std::string OsReadFilterOfOwnModel();
 
 // A change of the filter, for OsChangeFilter.
 struct OsFilterChange {
-    // The new filter, a <devicelist>. If this and pairingId are empty, the filter is deleted. To
-    // set up a USB scanner, use any text that isn't empty: OsChangeFilter creates the filter
-    // itself.
+    // The new filter, a <devicelist>. To set up a USB scanner, set this to "usb".
     std::string deviceListXml;
     // Names or addresses of a network scanner, separated by spaces. Addresses have dots or consist
     // of 8 hexadecimal digits.
@@ -59,18 +57,17 @@ struct OsFilterChange {
     std::string displayImage;
     std::string displayText;
 };
-// Changes the filter of this driver's model. The first line that applies selects the change:
-// - a_change.deviceListXml and a_change.pairingId are empty: deletes the filter.
-// - a_addedScannersXml is null: replaces the filter with a_change.deviceListXml.
-// - a_change.pairingId isn't empty: searches for the network scanner that it specifies, and writes
-//   a filter for this scanner.
-// - Otherwise: sets up a USB scanner, by writing a filter for the USB scanners of the model. The
-//   content of a_change.deviceListXml isn't used.
+// Changes the filter of this driver's model:
+// - To delete the filter, leave a_change.deviceListXml and a_change.pairingId empty.
+// - To replace the filter, set a_change.deviceListXml to the new <devicelist>, and pass null for
+//   a_addedScannersXml.
+// - To set up a network scanner, set a_change.pairingId.
+// - To set up a USB scanner, set a_change.deviceListXml to "usb".
 //
 // Waits until the scanner service has found a scanner of the new filter. Doesn't wait if the filter
 // is deleted, or if a USB scanner is set up and a_change.skipsWaiting is true.
 //
-// If a scanner is set up (the last two lines of the list), *a_addedScannersXml receives the
+// To set up a scanner, a_addedScannersXml must not be null. *a_addedScannersXml receives the
 // <devicelist> of the added scanners. a_supportedDevices contains the device records of all
 // installed models.
 //

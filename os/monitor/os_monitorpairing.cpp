@@ -368,8 +368,8 @@ EOSSTS ScannerSetup::SetUpNetworkScanner(std::string* a_foundDevicesXml)
     return ApplyDevices(scanner, devices, a_foundDevicesXml);
 }
 
-// Writes the scanner's devices to the filter, and waits until the scanner service has found a
-// scanner. *a_foundDevicesXml then receives the device list of the service.
+// Writes the scanner's devices to the filter, and waits until the scanner service has found one of
+// these devices. *a_foundDevicesXml receives the <devicelist> of the found devices.
 EOSSTS ScannerSetup::ApplyDevices(const WebApiData& a_scanner,
                                   const std::vector<OsUsbFind>& a_devices,
                                   std::string* a_foundDevicesXml)

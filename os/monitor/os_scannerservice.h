@@ -10,10 +10,8 @@ enum EOSSCANNERSERVICE : unsigned {
 
 // Returns true if this driver uses the scanner service. This is determined only once per process.
 //
-// *a_canModelUseService receives false if the model can't use the scanner service. The model isn't
-// checked in the service itself, or if the configuration decides whether the service is used
-// (GetForceProbe returns 0 or 1). *a_canModelUseService then receives true. a_canModelUseService
-// may be null.
+// *a_canModelUseService receives false if the model can't use the scanner service. It receives true
+// if the model can use the service, or if the model wasn't checked.
 bool OsUsesScannerService(bool* a_canModelUseService = nullptr);
 // Returns whether this driver uses the scanner service, and whether the service is running. If the
 // service is just starting, waits a few seconds for it.

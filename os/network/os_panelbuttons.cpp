@@ -104,9 +104,10 @@ std::string CreateEventButtonJson(int a_number, const std::string& a_button, uid
            "\",\"Image\":\"" + ReadImageAsBase64(element("filename"), a_reader) + "\"}";
 }
 
-// Returns the PNG file a_path, which the .buttons file specifies, in Base64. If this isn't
-// possible, returns the picture of the user a_user from the folder "avatars" of the scanner
-// service.
+// Returns the picture that the scanner's panel shows for the user a_user, in Base64. Uses the PNG
+// file a_path. If this file can't be read, uses the user's picture in the folder "avatars".
+//
+// Reads only files that the user a_reader may read.
 std::string ReadDisplayImage(const std::string& a_path, const std::string& a_user, uid_t a_reader)
 {
     std::string image =
@@ -126,8 +127,8 @@ std::string ReadDisplayImage(const std::string& a_path, const std::string& a_use
     return image;
 }
 
-// Returns the buttons in a_document as a JSON member, sorted by their numbers. Includes the icon of
-// a button only if the user a_reader may read the icon's file.
+// Returns the buttons in a_document as a JSON member, sorted by their numbers. Ignores buttons with
+// a number above a_maxNumber. Leaves out icons that the user a_reader may not read.
 std::string CreateEventButtonsJson(const std::string& a_document, int a_maxNumber, uid_t a_reader)
 {
     std::map<int, std::string> buttons;

@@ -169,17 +169,18 @@ public:
     // Returns the record after a_device, or null after the last record.
     OsUsbFind* MonitorLinkGetNext(COsDeviceList* a_list, OsUsbFind* a_device);
     void MonitorLinkUnlock(COsDeviceList* a_list);
-    // Changes the list of the scanners that users have chosen for this driver's model. The first
-    // line that applies selects the change:
-    // - a_devices and a_pairingId are null or empty: deletes the list.
-    // - a_result is null: replaces the list with the <devicelist> a_devices.
-    // - Otherwise: sets up a new scanner.
+    // Changes the list of the scanners that users have chosen for this driver's model:
+    // - To delete the list, pass null for a_devices and a_pairingId.
+    // - To replace the list, pass the new <devicelist> in a_devices, and null for a_result.
+    // - To set up a network scanner, pass its names or addresses in a_pairingId.
+    // - To set up a USB scanner, pass "usb" in a_devices.
     //
-    // OsChangeFilter and OsFilterChange (os/monitor/os_monitorfilters.h) describe the arguments.
-    // Each argument may be null. a_skipsWaiting is "true" or "false".
+    // OsFilterChange (os/monitor/os_monitorfilters.h) describes the arguments in more detail.
+    // Arguments that aren't needed may be null. a_skipsWaiting is "true" or "false".
     //
-    // *a_result receives the <devicelist> of a scanner that was set up, or null. The caller frees
-    // this text with OsMemFree, even if the function returns a failure.
+    // To set up a scanner, a_result must not be null. *a_result receives the <devicelist> of the
+    // added scanners, or null. The caller frees this text with OsMemFree, even if the function
+    // returns a failure.
     EOSSTS MonitorConfigureSet(const char* a_devices, const char* a_pairingId,
                                const char* a_skipsWaiting, char** a_result,
                                const char* a_displayImage, const char* a_displayText);

@@ -204,12 +204,8 @@ EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
                                     isGuest ? ms_lockCheckIntervalMs : 0, false);
         }
     }
-    // If a USB scanner is still open on the port that this function has used, these statuses only
-    // mean that there is no event yet:
-    // - OS_STS_TIMEOUT: if this process hasn't locked the scanner, a read ends after
-    //   ms_lockCheckIntervalMs, so that CanReadEvents can check whether another process wants the
-    //   scanner.
-    // - OS_STS_CANCELLED: releasing the USB interface cancels a read.
+    // The read can end without an event: after its timeout (OS_STS_TIMEOUT), or because the USB
+    // interface was released (OS_STS_CANCELLED).
     const bool hasPaused = status == OS_STS_TIMEOUT || status == OS_STS_CANCELLED;
     if (hasPaused && !m_isNetworkScanner && port == GetPort().get()) {
         return OS_STS_SUCCESS; // no event yet

@@ -7,8 +7,8 @@
 #include "os/device/os_usbsame.h"
 #include "os/document/os_xmlelement.h"
 
-// Returns true if the element a_element in a_text has an unknown value. a_known is the field of the
-// device record into which this element was read. This field is empty if the value is unknown.
+// Returns true if the driver doesn't know the value of the element a_element in a_text. a_known is
+// the value in the device record. Unknown values are empty in this record.
 static bool HasUnknownValue(std::string_view a_text, const char* a_element, const char* a_known)
 {
     const std::string kind = OsXmlReadElement(a_text, a_element);

@@ -43,8 +43,8 @@ struct OsRotationTables {
     // The starts of the valleys (see the start of this file) in descending order. But if a valley
     // starts at 0, it comes first.
     std::vector<uint32_t> valleys;
-    // The starts of the valleys (see the start of this file), in the order from the smallest valley
-    // to the largest. sorted[0] is unused.
+    // The starts of the valleys (see the start of this file). The valleys are in alphabetical
+    // order. sorted[0] is unused.
     std::vector<uint32_t> sorted;
     // For each symbol, the index in `sorted` of the last valley whose first symbol is this symbol
     // or a smaller one.
@@ -94,16 +94,16 @@ void FindValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
         a_tables.valleys[valleys] = start + 1 < length ? start + 1 : start + 1 - length;
         valleys += isNextLow & ~isLow;
         a_tables.lowEnd[symbols[start]] += isLow;
-        // highEnd first counts the high and the low rotations together. ComputeGroupBounds
-        // subtracts the low ones, which lowEnd counts.
+        // highEnd counts all rotations that begin with this symbol. ComputeGroupBounds later
+        // subtracts the low rotations.
         ++a_tables.highEnd[symbols[start]];
         isNextLow = isLow;
     }
     a_tables.valleys.resize(valleys);
 }
 
-// Computes the position of each group in a_tables.highs and a_tables.lows, from the group sizes
-// that FindValleys has counted. A group consists of the rotations with the same first symbol.
+// Divides a_tables.highs and a_tables.lows into groups, one for each symbol with which a rotation
+// can begin. Call FindValleys first, because it counts the rotations.
 void ComputeGroupBounds(OsRotationTables& a_tables)
 {
     const size_t alphabet = a_tables.highEnd.size();

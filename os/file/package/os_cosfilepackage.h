@@ -33,9 +33,10 @@ struct OsFilePackageProgress {
 // error.
 using OsFilePackageCallback = EOSSTS (*)(OsFilePackageProgress* a_progress);
 
-// Whether COsFile::Package replaces an existing package or adds files to it. The last three values
-// also change where an added folder is stored in the package. Their comments show the resulting
-// path of a folder "a" in a package whose first folder is "logs".
+// Whether COsFile::Package replaces an existing package or adds files to it.
+//
+// The last three values also define where an added folder is stored. Their comments show an
+// example: the package was created from the folder "logs", and now the folder "a" is added.
 enum EOSFILEPACKAGE : uint32_t {
     OS_FILEPACKAGE_NEW = 1,             // replaces the package
     OS_FILEPACKAGE_APPEND = 2,          // adds files to the package
