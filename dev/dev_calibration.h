@@ -33,11 +33,9 @@ public:
     // Prepares the scanner for the calibration. May wait up to 10 seconds for the calibration
     // sheet, and fails if none is inserted.
     //
-    // Returns DEV_STS_BUSY if the scanner is busy, or if another calibration is already running.
-    //
-    // After a failure, call End to close the message that Begin has shown to the user. But don't
-    // call End if GetStatus returns DEV_STS_BUSY: another calibration is then running, and End
-    // would stop it.
+    // Also fails if another calibration is running (GetStatus returns DEV_STS_BUSY). Don't call End
+    // in this case, because End would stop the other calibration. After any other failure, call End
+    // to close the message to the user.
     EDEVSTS Begin();
     // Starts the calibration on a separate thread and returns immediately.
     EDEVSTS Run();

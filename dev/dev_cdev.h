@@ -66,15 +66,12 @@ struct DevScanOutput {
 // The device session: opens the scanner's device libraries and imaging components, sends them
 // tasks, and runs scans.
 //
-// Functions such as Scan() return references to the parts of the device session. The parts exist as
-// long as the CDev object, also before SessionBegin and after SessionEnd.
+// Functions such as Scan() and Events() only return a part of the device session. The parts exist
+// as long as the CDev object.
 //
-// Hold the driver's task lock when you call functions of this class or of a part, unless the class
-// of the part says otherwise.
-//
-// The lock isn't necessary for functions such as Scan(). It also isn't necessary for GetLog,
-// ClearLog, DownloadBegin, DownloadRun and DownloadEnd, so that callers can release it during these
-// long calls.
+// Callers must hold the driver's task lock. Exceptions: the functions that only return a part, and
+// the long calls GetLog, ClearLog, DownloadBegin, DownloadRun and DownloadEnd. The functions of the
+// parts also require the task lock, unless the comment on their class says otherwise.
 class CDev {
 public:
     // a_driver may be omitted if no driver is open, for example to create log packages.

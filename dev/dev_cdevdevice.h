@@ -212,8 +212,8 @@ private:
         std::atomic<bool> isScanning = false;
         // True from the beginning of a scan, or from AnnounceScanOfOtherDevice, until ScanEnd.
         std::atomic<bool> isScanAnnounced = false;
-        // Set after an error, a question to the user, or the end of a sheet or of the scan, even if
-        // more sheets follow. IsFeederLoaded then reports the feeder as empty until ScanEnd.
+        // True after the end of a sheet or after an error, until ScanEnd. Meanwhile, IsFeederLoaded
+        // reports the feeder as empty, even if more sheets follow.
         std::atomic<bool> hasScanStopped = false;
         OsTimedMutex lock; // held from sending a task until its reply is copied
         OsTaskLibrary taskLibrary;

@@ -82,8 +82,9 @@ public:
     // Releases an image that was discarded before GetOutput could return it. a_fileName is the name
     // of the image's file. Always pass DEV_STS_SUCCESS as a_status.
     EDEVSTS ReleaseDiscardedImage(EDEVSTS a_status, const char* a_fileName);
-    // Sends the user's answer to a question of the scanner. a_taskContent is this answer, which
-    // GetOutput has returned with DEV_STS_USERINPUT. Returns without waiting for the scanner.
+    // Sends the user's answer to a question of the scanner, and returns immediately. Call this
+    // function when GetOutput has returned DEV_STS_USERINPUT. The answer a_taskContent is then in
+    // DevScanOutput::text.
     EDEVSTS SendUserAnswerToScanner(const char* a_taskContent);
     // Ends the scan and releases all its images. Waits up to 30 seconds for the scan thread.
     void End();

@@ -95,10 +95,8 @@ DevSheetEnd CDevScan::CheckIfNextImageEndsSheet()
     if (m_undecidedSince == std::chrono::steady_clock::time_point() || !m_isWaitingForScanner) {
         m_undecidedSince = now;
     }
-    // Only a later record shows whether this image is the last one of its sheet. Wait for such a
-    // record, but not for long: a scanner that can't store another image may report nothing until
-    // an image is released. This can happen even if isFull is false, for example if the scanner
-    // stores fewer images than requested.
+    // Wait until the scanner reports whether this image is the last one of its sheet. But don't
+    // wait long, because the scanner may report nothing until an image is released.
     if (now < m_undecidedSince + (isFull ? 300ms : 5000ms)) {
         return sheet;
     }
@@ -314,10 +312,8 @@ int CDevScan::IsFeederLoaded(bool a_isPreview)
         COsCfg::GetLong(OS_CFGTAG_FORCE_FEEDER_LOADED, 1)) {
         return std::max<int>(QueryFeederLoaded(), DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
-    // The feeder isn't queried here, so report it as loaded. But before a scan in TWAIN's state 5
-    // (the data source is enabled), report it as empty, so that the scan can use the flatbed. This
-    // doesn't apply to previews.
-    constexpr int isReady = 5;
+    // The feeder isn't queried here, and is usually reported as loaded.
+    constexpr int isReady = 5; // TWAIN's state 5: the data source is enabled
     return g_poslog->GetDsState() == isReady && !m_isScanning && !a_isPreview
                ? DB_ID_FEEDERLOADED_ENUM_FALSE
                : DB_ID_FEEDERLOADED_ENUM_TRUE;

@@ -203,8 +203,8 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
             return stop(DEV_STS_DISCONNECTED);
         }
         if (m_thread.GetCommand() != OS_THREADCMD_RUN) {
-            // Ignore the result: m_stopReason is the status for GetOutput. This function returns
-            // the last status of the scanner, because a halted scan isn't a failure of the scanner.
+            // A halted scan isn't a failure of the scanner. So return the scanner's last status
+            // instead of m_stopReason.
             std::ignore = stop(m_stopReason);
             return last;
         }

@@ -186,9 +186,8 @@ EDEVSTS DevDiagnostics::RunTestInDevice(const std::string& a_testType,
 
 // ---- Repeated movements
 
-// A part of the scanner that is tested repeatedly while its setting in the database has the value
-// `cycle`. The driver doesn't send this value to the device. Instead, it sends the values 1 and
-// `end` in turn, one for each test.
+// A part of the scanner that is tested repeatedly while its setting `id` has the value `cycle`. The
+// tests alternate between the values 1 and `end`, such as "down" and "up".
 struct DevDiagnostics::CyclingPart {
     EDBID id;
     seconds period{3}; // time between two tests

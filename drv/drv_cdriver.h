@@ -63,9 +63,8 @@ public:
     // Returns the result of the front end's latest query for a log (<get>). This can be a log of
     // the scanner or of the driver.
     DeviceLog& GetDeviceLog() { return m_deviceLog; }
-    // Carries out <resourcelock>, which locks the scanner until <resourceunlock>. Returns the
-    // status for the reply. After a success, the driver doesn't lock the scanner for single
-    // commands until the session ends, not even after <resourceunlock>.
+    // Carries out the command <resourcelock>, and returns the status for its reply. After a
+    // success, LockScannerOrGetRefusal no longer locks the scanner in this session.
     const char* LockScannerForFrontEnd();
     void EndSession();
 

@@ -37,9 +37,8 @@ private:
     const CDbStateScope m_state{DB_STATE_COLORLEARNING};
 };
 
-// What the driver learns about color pages from the images of a scan: the lowest amount of color,
-// and the lowest threshold from which a color counts as color. Both are empty until an image
-// reports a number.
+// The lowest values that the images of a scan have reported for the settings `autocoloramount` and
+// `autocolorthreshold`. These settings determine which pages count as color pages.
 struct LearnedColorLimits {
     std::optional<int> amount;
     std::optional<int> threshold;

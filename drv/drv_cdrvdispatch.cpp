@@ -56,11 +56,8 @@ bool CDrvDispatch::Process(const char* a_task, std::string_view a_firstCommand)
     return m_isDriverClosing;
 }
 
-// Handles a task that isn't valid XML, has no ID, or begins with an unknown command. a_command is
-// the name of the first command, which can also be read from invalid XML. If it is <interfaceopen>
-// or <interfaceclose>, Process returns true, so that the driver is destroyed.
-//
-// If the scanner isn't available, the reply may report this instead of the error in the task.
+// Handles an invalid task, for example a task without an ID. a_command is the name of the first
+// command in the task.
 void CDrvDispatch::HandleUnknownCommand(std::string_view a_command)
 {
     const DrvCommand& command = *Find(a_command).command;

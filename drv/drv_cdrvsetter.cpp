@@ -56,9 +56,8 @@ DbSetting CDrvSetter::SelectFirstSideAndGetOther(CDatabase& a_database,
                                                  DbSetting* a_settingToChange)
 {
     DbSetting otherSide = a_database.GetLinkedSide(*a_settingToChange);
-    // The front side must be changed first, so swap the settings. Exception: DB_ID_CAMERAENABLE. If
-    // the front camera must stay on, turning it off first would fail, and the rear camera would
-    // stay on, too.
+    // Change the front side first. DB_ID_CAMERAENABLE is an exception, so that users can turn off
+    // the rear camera even if the front camera must stay on.
     if (otherSide && DbIsRearBin((*a_settingToChange)->GetBin()) &&
         (*a_settingToChange)->GetId() != DB_ID_CAMERAENABLE) {
         std::swap(*a_settingToChange, otherSide);

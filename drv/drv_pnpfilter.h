@@ -11,13 +11,11 @@ class DrvPnpFilter {
 public:
     explicit DrvPnpFilter(CDatabase& a_database) : m_database(a_database) {}
 
-    // Removes the open scanner's flatbed from the <pnpchange> element a_deviceListXml. If this
-    // flatbed is a separate accessory and is connected, also removes all other devices from the
-    // element. Returns the rest of the element, or "" if no device remains.
+    // Returns the <pnpchange> element a_deviceListXml without the devices that are hidden from the
+    // front end, such as the open scanner's flatbed. Returns "" if no device remains.
     //
-    // Exception: if the element reports that the flatbed has been disconnected, or connected again,
-    // the flatbed stays in the element. The function then also stores the name of the flatbed's
-    // device file in the configuration, or "" if the flatbed has been disconnected.
+    // If the flatbed has been disconnected or connected again, also stores this in the
+    // configuration.
     std::string RemoveFlatbedOfOpenScanner(const std::string& a_deviceListXml);
 
 private:

@@ -48,8 +48,8 @@ enum class FactFormat {
     BLOCK, // several XML elements; only in the layouts for programs
 };
 
-// A fact about the scanner or its software, such as the serial number, and the layouts in which a
-// log contains this fact.
+// A fact that logs contain, such as the scanner's serial number. Only logs with one of the layouts
+// in `layouts` contain the fact.
 struct FactRow {
     unsigned layouts;
     FactFormat valueFormat;

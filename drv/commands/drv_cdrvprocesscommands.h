@@ -27,8 +27,8 @@ struct DrvParts {
     CDrvGui& gui;
 };
 
-// The base class for groups of commands. Each handler writes its reply with a function such as
-// WriteReply, and returns the result of this function. Any status except "success" ends the task.
+// The base class for groups of commands. Most handlers write their reply with a function such as
+// WriteReply, and return its result. Any status except "success" ends the task.
 class CDrvProcessCommands {
 public:
     explicit CDrvProcessCommands(const DrvParts& a_parts)
@@ -62,8 +62,8 @@ protected:
     // Writes a reply with the status a_status and the XML text a_reportsXml, which may contain
     // several elements.
     EOSSTS WriteXmlReply(const char* a_status, std::string_view a_reportsXml);
-    // Writes a reply with the status a_status and the report that DrvCreateSheetSortingReport
-    // creates from a_reportType and a_rulesXml. If a_reportType is "empty", the report has no type.
+    // Writes a reply with the status a_status and a report with rules for sorting sheets. For the
+    // other parameters, see DrvCreateSheetSortingReport.
     EOSSTS WriteSheetSortingReply(const char* a_status, std::string_view a_reportType,
                                   std::string_view a_rulesXml);
     // Writes a reply with the status a_status and the reports that a_addReports adds. If

@@ -140,7 +140,7 @@ private:
     CDatabase& m_database;
     const bool m_isOneSource;
     std::set<int> m_cameras; // values of DB_ID_WINDOWBIN
-    // Properties of the current source.
+    // The sides and image types of the current CSwordSource.
     bool m_hasFront = false;
     bool m_hasRear = false;
     bool m_hasBitonal = false;
@@ -268,9 +268,8 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
 
 // ---- Streams
 
-// Restores the value that the task specifies for DB_ID_PAGESIZELIMIT, the length above which a
-// sheet counts as a multifeed. The driver may have increased this setting while a region still had
-// its default length.
+// Sets DB_ID_PAGESIZELIMIT to the task's value again, because changes of other settings may have
+// increased DB_ID_PAGESIZELIMIT.
 static void ReapplyMaxDocumentLength(CDatabase& a_database, CSwordStream& a_stream)
 {
     for (CSwordSource& source : a_stream.children) {

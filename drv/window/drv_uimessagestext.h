@@ -34,8 +34,8 @@ struct DrvUiMessageRow {
     EDEVMSG message;
     Kind kind = UPDATE;
     const char* type = "";
-    // A combination of DRVUIWANTED flags. If the dialog for the message isn't open yet, it is
-    // opened first, but only if the user wants to see at least one of these kinds of messages.
+    // If the user wants to see at least one of these kinds of messages (a combination of
+    // DRVUIWANTED flags), the message opens its dialog.
     unsigned kindsThatOpenDialog = DRV_UIWANTED_ALWAYS;
     // The message is sent if the user wants to see at least one of these kinds of messages (a
     // combination of DRVUIWANTED flags).

@@ -14,8 +14,8 @@
 #include "drv/window/drv_uitext.h"
 #include "os/base/os_coslog.h"
 
-// Reports the image area of each window of the current camera. <windowid> names the current window
-// for all areas. This is sufficient, because the program `pellogui` only reads the camera from it.
+// Reports the image area of each window of the current camera. All areas have the same <windowid>,
+// because the program `pellogui` only uses <windowid> to find the camera.
 std::string CDrvUiReports::ReportImageAreasOfCamera(const Ids& a_ids)
 {
     static constexpr std::pair<const char*, EDBID> s_frame[] = {

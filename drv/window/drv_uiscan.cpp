@@ -70,8 +70,6 @@ public:
         m_preview.Clear();
         SendStatusReply(a_request, true);
         CDrvUiMessages& messages = m_gui.Messages();
-        // If the scan dialog shows the progress of a scan, it now says that the scan is being
-        // canceled. If it shows another message, such as that the scanner is offline, close it.
         if (messages.IsDialogOpen(DEV_DLG_SCANNING)) {
             std::ignore = messages.Show(
                 {.dialog = DEV_DLG_SCANNING,
