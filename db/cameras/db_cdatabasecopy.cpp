@@ -88,8 +88,8 @@ static EDBSTS CopyNumberAndLimits(CDbDatum& a_target, CDbDatum& a_source)
         return DbSetting(&a_target).Set(value);
     }
     auto& target = static_cast<CDbRange&>(a_target);
-    // SetValueAndLimits also lets other settings react. This isn't necessary if neither the value
-    // nor the limits change.
+    // SetCurrent does the same as SetValueAndLimits, but doesn't let other settings react. This is
+    // enough if neither the value nor the limits change.
     return target.GetCurrentLong() == value && target.GetLimits() == limits
                ? target.SetCurrent(value, limits.min, limits.max, limits.step)
                : DbSetting(&a_target).SetValueAndLimits(value, limits);

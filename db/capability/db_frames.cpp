@@ -11,8 +11,8 @@
 // True in the cropping mode for long paper. s_long disables a setting in this mode.
 static constexpr DbCondition s_isLong = Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
 static constexpr DbAccessRule s_long = {s_isLong, DB_ACCESS_READWRITEDISABLED};
-// Access rules for the settings for frames: users can only draw a frame if the cropping mode uses
-// frames, and if the list of paper sizes contains "none".
+// s_unframed disables a setting if the cropping mode doesn't use frames. s_given disables a setting
+// if SUPPORTEDSIZES doesn't offer "none", because users can then only select a paper size.
 static constexpr DbAccessRule s_unframed = Unless(g_dbIsFramed, DB_ACCESS_READWRITEDISABLED);
 static constexpr DbAccessRule s_given = {
     If([](const CDbDatum&) {
@@ -240,8 +240,7 @@ public:
 
     void ReactToChange(const CDbDatum& a_changed) override
     {
-        // While a profile is being loaded, only the frames in the base window determine the paper
-        // size.
+        // While a profile is being loaded, ignore windows 1 to 10 and SUPPORTEDSIZES.
         if (TestDbState(DB_STATE_PROFILE) &&
             (a_changed.GetWindow() != 0 || a_changed.GetId() == DB_ID_SUPPORTEDSIZES)) {
             return;

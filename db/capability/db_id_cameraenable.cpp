@@ -195,8 +195,8 @@ public:
     }
 
     // In the base window, at least one camera must be on, and normally one on each side for
-    // two-sided scans. In the other windows, a camera can be turned off if any other camera still
-    // delivers images.
+    // two-sided scans. In windows 1 to 10, any camera can be turned off, unless the scan would then
+    // deliver no images at all.
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override
     {
         const EDBSTS status = CDbRuleBased::Validate(a_window, a_value);

@@ -245,9 +245,10 @@ public:
 };
 DB_CLASS(PRINTERWRITESEQUENCE, s_part)
 
-// The printed text as a string of codes, such as Y for the date. On some models with image
-// addresses, the value consists of four such strings with the same length: one for each of the
-// levels 1 to 3, and one for all levels.
+// The printed text as a string of codes, such as Y for the date. Some models can print a different
+// text for each level of the image address. On these models, the value consists of four texts with
+// the same length. The first three are for the levels 1 to 3. The last one is used for all sheets
+// if PRINTERIMAGEADDRESSLEVEL is "alllevels".
 class CPRINTERWRITESEQUENCESTRING final : public CDbPrintedTextSetting<CDbString> {
 public:
     using CDbPrintedTextSetting::CDbPrintedTextSetting;

@@ -24,8 +24,8 @@ static constexpr struct {
 #undef DB_CAPABILITY
 };
 
-// The setting objects of DB_BIN_SEARCH only serve to find a setting by its name (see
-// CDatabase::FindFromName).
+// Each setting has an extra object for DB_BIN_SEARCH, so that CDatabase::FindFromName can find the
+// setting by its name.
 static constexpr EDBBIN s_machineBins[] = {DB_BIN_SEARCH, DB_BIN_MACHINE};
 static constexpr EDBBIN s_cameraBins[] = {DB_BIN_SEARCH, DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR,
                                           DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};

@@ -32,7 +32,8 @@ bool DbCondition::MatchesIdAndValueOf(const CDbDatum& a_setting) const
 }
 
 // Returns true if a condition with the scope a_scope checks the camera a_otherBin. a_ownBin is the
-// camera to which the rule with this condition belongs. DB_BIN_MACHINE matches every camera.
+// camera to which the rule with this condition belongs. Always returns true if a_ownBin or
+// a_otherBin is DB_BIN_MACHINE.
 static inline bool IncludesCamera(DbCameraScope a_scope, int a_ownBin, int a_otherBin)
 {
     return a_scope == DbCameraScope::ANY || a_ownBin == a_otherBin || a_ownBin == DB_BIN_MACHINE ||

@@ -190,9 +190,9 @@ public:
 
     // ---- Defined in db_cdatabasedefault.cpp
 
-    // Replaces the default list of a_enum with the values that the model supports for this setting,
-    // except "none" if a_isNoneSkipped is true. If a_prefix is "mirel", uses the values that the
-    // imaging component supports.
+    // Replaces the default list of a_enum with the supported values, except "none" if
+    // a_isNoneSkipped is true. If a_prefix is "mirel", these are the values that the imaging
+    // component supports. If a_prefix is null, these are the values that the scanner supports.
     //
     // The access becomes DB_ACCESS_READWRITE, or DB_ACCESS_UNDEFINED if the new list is empty.
     void BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_prefix, bool a_isNoneSkipped);
@@ -374,8 +374,8 @@ public:
     // Returns true if the camera a_bin is on in the current window.
     bool GetCameraEnable(int a_bin);
     // Deletes the window that a_windowBin stands for (see DbGetWindowBin), for all cameras. The
-    // numbers of the following windows decrease by one. Returns DB_STS_NOTMODIFIABLE if no camera
-    // is on in window 1, or if no other window delivers images.
+    // numbers of the following windows decrease by one. Returns DB_STS_NOTMODIFIABLE if the window
+    // can't be deleted, for example because no other window delivers images.
     EDBSTS DeleteCurrentWindow(int a_windowBin);
     // Sets the area of the sheet that the camera a_bin scans for the window a_window. Lengths are
     // in 1/1200 inch, and the angle is in 1/10000 degree.
@@ -394,8 +394,8 @@ public:
     // Returns the setting for the other image type that must have the same value as a_setting. The
     // result is empty if there is no such setting.
     DbSetting GetLinkedImage(const DbSetting& a_setting);
-    // Sets IMAGESDIFFERENT to true if a side can deliver both bitonal and color images, otherwise
-    // to false.
+    // Sets IMAGESDIFFERENT to true if a scan with the current settings can deliver both bitonal and
+    // color images of the same side. Otherwise, sets IMAGESDIFFERENT to false.
     //
     // After a change to false, the next call of CopyImagesDifferent copies the settings of the
     // image type that is still scanned to the other one, unless a_isCopySkipped is true.
@@ -403,9 +403,8 @@ public:
     // If the model can't fill edges, sets the access of a_setting, which is a setting for filled
     // edges, to DB_ACCESS_UNDEFINED. Returns the access of a_setting.
     EDBACCESS FixAccessEdgeFill(CDbDatum* a_setting);
-    // Returns how many images a scan of a_sheetCount sheets delivers. Returns 0 if the scanner
-    // counts the sheets and stops by itself. Exception: if a_sheetCount is 1 and the images of the
-    // sheet are merged (the setting IMAGEMERGE), returns 1.
+    // Returns how many images a scan of a_sheetCount sheets delivers, or 0 if the scanner itself
+    // counts the sheets. For a single sheet whose images are merged (IMAGEMERGE), always returns 1.
     int GetOutputImageCountGivenPageCount(int a_sheetCount);
 
     // ---- Defined in cameras/db_cdatabasecopy.cpp
@@ -431,7 +430,7 @@ public:
     // Does the same as CDbFrame::IsValidFrame.
     bool IsValidFrame(int a_x, int a_y, int a_width, int a_height, int a_angle, int a_minWidth,
                       int a_minHeight, int a_maxWidth, int a_maxHeight);
-    // Does the same as CDbFrame::SupportedSizesFromCurrentFrame.
+    // Returns the paper size of a frame, such as A4, or "none" if the frame matches no paper size.
     int ConvertWindowSizeFromFrame(int a_x, int a_y, int a_width, int a_height);
     // Does the same as CDbFrame::Cvt1200FromSupportedSizes.
     int Convert1200FromSupportedSizes(int a_paperSize, bool a_isCentered, int a_width, int a_height,

@@ -67,9 +67,9 @@ static EDBACCESS GetDocumentIndexAccess(const CDbDatum&)
 }
 static EDBACCESS GetSheetIndexAccess(const CDbDatum&) { return GetIndexAccess(AreSheetsCounted()); }
 
-// Returns the access of BATCHCOUNT. Batches aren't counted if PAGECOUNT or XFERCOUNT limits the
-// length of the scan. While settings react to BATCHCOUNTENABLED, ignores PAGECOUNT and XFERCOUNT,
-// because turning BATCHCOUNTENABLED on sets them to 0.
+// Returns the access of BATCHCOUNT. This setting is disabled if PAGECOUNT or XFERCOUNT limits the
+// length of the scan. Turning BATCHCOUNTENABLED on sets both limits to 0, so this function then
+// ignores their old values.
 static EDBACCESS GetBatchCountAccess(const CDbDatum& a_setting)
 {
     const CDbDatum* const changed = CDbDatum::GetModified();
@@ -285,8 +285,8 @@ bool CDbIa::AcceptsScannerAddress(const char* a_scannerAddress)
 {
     const std::string known =
         DbTrimImageAddressFromScanner(std::exchange(m_lastScannerAddress, a_scannerAddress));
-    // Accept the scanner's new address (m_lastScannerAddress) if it differs from the scanner's
-    // previous address (`known`), and if the database still contains the previous address.
+    // If a user has set an image address, the database doesn't contain the scanner's previous
+    // address (`known`). Keep the user's address.
     return known == DbTrimImageAddressFromScanner(DbGetMachineText(DB_ID_IMAGEADDRESS)) &&
            known != DbTrimImageAddressFromScanner(m_lastScannerAddress);
 }

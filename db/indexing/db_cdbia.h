@@ -14,9 +14,9 @@
 // for three characters of text, and "22" for two digits of the counter of level 2.
 class CDbIa {
 public:
-    // Does the work of CDbDatum::FixDefault for a_setting.
+    // Adapts the values and the default of a_setting to the model.
     void FixDefault(CDbDatum& a_setting);
-    // Does the work of CDbDatum::FixAccess for a_setting.
+    // Updates the access of a_setting.
     void FixAccess(CDbDatum& a_setting);
     // Does the work of CDbDatum::ReactToChange for a_setting.
     void ReactToChange(CDbDatum& a_setting, const CDbDatum& a_changed);

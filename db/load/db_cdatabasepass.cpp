@@ -181,8 +181,7 @@ void CDatabase::RememberAll(DbSnapshotKind a_purpose)
     }
 }
 
-// Keeps values that the scanner has changed since RememberAll, because each new value has also
-// replaced the remembered one.
+// Doesn't undo changes that the scanner has made since RememberAll.
 void CDatabase::RestoreAll(DbSnapshotKind a_purpose)
 {
     const OsGuard guard(g_dbLock);

@@ -123,13 +123,15 @@ public:
     // to this object. Once this function has succeeded, later calls only discard the stored
     // inquiries.
     //
-    // If a_model is null, this object must already contain the model's name (the key "model"). If
-    // a_isDeviceOnline is false, the inquiries of a flatbed with its own device library are
-    // ignored. a_sorterReceiver receives the inquiry of the feeder, and may be empty.
+    // If a_model is null, this object must already contain the model's name (the key "model"). Pass
+    // false as a_isDeviceOnline if the feeder or the flatbed is offline. The inquiries of a flatbed
+    // with its own device library are then ignored. a_sorterReceiver receives the inquiry of the
+    // feeder, and may be empty.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
                               const DbInquiryReceiver& a_sorterReceiver);
-    // Adds keys for the content of the <reportinquiry> element in a_xml. If a_prefix isn't empty,
-    // the names of the ranges, lists and strings that this call adds begin with a_prefix and '_'.
+    // Adds the content of the <reportinquiry> element in a_xml to this object. The names of ranges,
+    // lists and strings get the prefix a_prefix, which may be empty. For example, with the prefix
+    // "mirel", the list "barcodetype" is called "mirel_barcodetype".
     bool ProcessReportInquiryXml(std::string_view a_prefix, std::string_view a_xml,
                                  EDBID_FIRMWARE a_device);
 

@@ -156,13 +156,12 @@ void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
 
 // ---- Limits of frames
 
-// While a profile is being loaded, PHYSICALHEIGHTADJUST may still have its old value, so this
-// function returns the model's maximum instead. Exception: when settings react to a change of
-// PHYSICALHEIGHTADJUST, its new value is returned.
 int DbGetMaxSheetLength()
 {
     const OsGuard guard(g_dbLock);
     const DbSetting sheet = DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST);
+    // While a profile is being loaded, PHYSICALHEIGHTADJUST may still have its old value, unless
+    // other settings are just reacting to its change.
     const bool isKnown = sheet && (!CDbDatum::TestDbState(DB_STATE_PROFILE) ||
                                    CDbDatum::GetModified() == sheet.GetSettingObject());
     return isKnown ? sheet->GetCurrentLong() : GetModelMax(DbGetDatabase(), "sheetheight");
@@ -371,8 +370,7 @@ bool CDatabase::IsCroppingBoxAllow(int a_croppingMode)
     }
 }
 
-// With the cropping mode "transport", the area isn't centered on a flatbed, because paper lies in
-// the corner there.
+// In a feeder, the paper lies in the middle. On a flatbed, it lies in the corner.
 bool CDatabase::IsCroppingBoxAlignmentCenter(int a_croppingMode)
 {
     const OsGuard guard(g_dbLock);
@@ -438,8 +436,8 @@ bool CDatabase::IsDefinedCropbox(int a_bin)
            (GetCameraEnable(other) && (DbIsColorDetectionOn(a_bin) || DbIsColorDetectionOn(other)));
 }
 
-// The value "folded" joins the two sides of a folded sheet to one image. This function replaces it
-// if a side can deliver several images, or if the image type can change from sheet to sheet.
+// If SLEEVEDOCUMENT is "folded", the images of the two sides are joined. This requires exactly one
+// image of each side, and the same image type for all sheets.
 void CDatabase::ValidateSleeveDocument()
 {
     const OsGuard guard(g_dbLock);

@@ -42,7 +42,7 @@ bool DbUsesMetricUnits();
 // sheet, it becomes the default.
 void DbAdaptPaperSizesToModel(CDbEnum& a_sizes);
 
-// Returns the length of the longest sheet, which is the setting PHYSICALHEIGHTADJUST. If this
+// Returns the maximum length of a sheet, which is the value of PHYSICALHEIGHTADJUST. If this
 // setting may still have its old value because a profile is being loaded, returns the model's
 // maximum instead.
 int DbGetMaxSheetLength();

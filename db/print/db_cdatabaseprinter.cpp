@@ -141,9 +141,9 @@ static std::string AdaptCodesToIndexingFormat(const std::string& a_codes, int a_
     }
 }
 
-// Returns where in PRINTERWRITESEQUENCESTRING the text begins that can contain the numbers of the
-// document and the sheet. If the model supports image addresses, the setting contains the codes of
-// four texts, and these numbers belong to the last text.
+// Returns where in PRINTERWRITESEQUENCESTRING to search for the codes that print the numbers of the
+// document and the sheet. On models with image addresses, only the last quarter of the value can
+// contain these codes.
 static size_t GetPositionOfIndexCodes(CDatabase& a_database, size_t a_codesLength)
 {
     return a_database.IsIdSupported(DB_ID_IMAGEADDRESS) ? a_codesLength / 4 * 3 : 0;
@@ -155,9 +155,9 @@ static size_t GetMaxCodesLength()
         .GetSizetMaxString();
 }
 
-// Returns the codes of the imprinter's text. If the model supports image addresses, returns the
-// codes of four texts. If the setting contains only one text, which applies to all levels of the
-// address, three empty texts are added before it.
+// Returns the value of PRINTERWRITESEQUENCESTRING. On models with image addresses, this value
+// should consist of four texts. If only the last text is set, adds three empty texts before this
+// text.
 static std::string GetPrinterCodes(CDatabase& a_database)
 {
     const std::string codes = DbGetMachineText(DB_ID_PRINTERWRITESEQUENCESTRING);
@@ -177,7 +177,7 @@ void CDatabase::UpdatePrintString(int a_indexingFormat)
     const std::string codes = before.substr(0, place) +
                               AdaptCodesToIndexingFormat(before.substr(place), a_indexingFormat);
     if (codes != before) {
-        // This can't fail, because the new string is as long as the setting allows.
+        // This can't fail, because the new string isn't too long.
         std::ignore = DbGetSetting(DB_ID_PRINTERWRITESEQUENCESTRING).SetFromScanner(codes);
     }
 }

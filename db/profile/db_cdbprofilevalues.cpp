@@ -166,9 +166,11 @@ private:
         return nullptr;
     }
 
-    // Applies a child of the element of the setting a_id. The child is the element of a camera or
-    // of the machine, or an <enum> with a list of values. The element of a camera or of the machine
-    // can also contain such an <enum>.
+    // Applies the values in a_element to the setting a_id. Examples of a_element:
+    // - <m>true</m>: the value of a machine setting
+    // - <fc01>true</fc01>: the value for the front color camera in window 1
+    // - <enum>...</enum>: a list of values of a machine setting
+    // - <fc00><enum>...</enum></fc00>: a list of values for the front color camera
     void ApplyValueElement(EDBID a_id, const OsXmlAtom& a_element)
     {
         const std::string_view name = m_document.Name(a_element);
@@ -289,8 +291,8 @@ private:
     }
 
     // Selects the default response to feeder timeouts, because the scanner doesn't support the
-    // profile's response. If the profile was installed with the driver, the feeder settings that
-    // all profiles share then replace its own.
+    // response in the profile. If the profile was installed with the driver, also turns off
+    // ADFUNIQUE. The profile then uses the feeder settings that all profiles share.
     void ResetTimeoutResponse() const
     {
         const DbSetting response = DbGetSetting(DB_ID_TRANSPORTTIMEOUTRESPONSE);

@@ -18,7 +18,7 @@ struct DbAppliedValues {
     std::vector<CDbDatum*> numbers; // the settings with a number, in the order of the file
     std::vector<CDbDatum*> changed; // the settings whose values have changed
 };
-// Applies the values in a_document to the settings, without running any rules. Values that the
+// Applies the values in a_document to the settings. Other settings don't react. Values that the
 // scanner doesn't support are replaced by similar ones, or ignored. a_profile is the current
 // profile.
 DbAppliedValues DbApplyProfileValues(const CDbProfileDocument& a_document,

@@ -34,9 +34,9 @@ inline bool DbIsInAnyGroup(const CDbDatum& a_setting, unsigned a_groups)
            a_setting.GetLookupRecord()->IsInAnyGroup(a_groups);
 }
 
-// Returns true if images are both merged and split: neither IMAGEMERGE nor SPLITDOCUMENTCOUNT is
-// "none". One of these settings is then disabled. In a profile's file, the enabled setting must
-// come before the disabled one.
+// Returns true if neither IMAGEMERGE nor SPLITDOCUMENTCOUNT is "none". Only one of these two
+// settings can be enabled. When a profile is loaded, this is the setting that comes first in the
+// profile's file.
 bool DbAreImageMergeAndSplitSelected();
 
 // While an object of this class exists, settings accept new values even if they are read-only or
@@ -53,15 +53,16 @@ void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings = nullptr);
 // Remembers the current values as those of the current profile, so that no setting counts as
 // changed. Doesn't write the profile's file.
 void DbMarkSettingsAsMatchingProfile();
-// Remembers the current lists of values as those of the current profile, so that later changes are
-// compared with them. Doesn't write the profile's file. This only affects settings for which
-// profiles contain a list of values.
+// For some settings, such as WINDOWBIN, profiles contain a list of values. Remembers the current
+// lists of these settings as the lists of the current profile. Doesn't write the profile's file.
 void DbMarkValueListsAsMatchingProfile();
 
-// Sets the current rules for sorting sheets to a_currentRulesXml, or to the defaults if
-// a_currentRulesXml is empty. Also remembers a_profileRulesXml as the rules of the current profile,
-// without writing the profile's file. If a_features is g_dbSorterBarcode, this only affects the
-// rules for barcodes. If it is g_dbSorterAll, it affects all rules.
+// Replaces the rules for sorting sheets. a_features is g_dbSorterAll to replace all rules, or
+// g_dbSorterBarcode to replace only the rules for barcodes.
+//
+// a_currentRulesXml contains the new current rules. If it is empty, the defaults are used. The
+// rules in a_profileRulesXml are remembered as the rules of the current profile, without writing
+// the profile's file.
 //
 // Returns false if some of the current rules were refused (see CDbSorter::Set).
 bool DbSetSortingRules(int a_features, const std::string& a_currentRulesXml,

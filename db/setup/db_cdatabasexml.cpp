@@ -411,8 +411,7 @@ void CDbSetup::Start(const char* a_command)
     m_task.StartCommand(a_command, 1);
 }
 
-// Adds the value of a_setting to the task if the device uses the setting. Only the setting object
-// of the base window can write a value, so it gets the value of a_setting.
+// Adds the value of a_setting to the task if the device uses this setting.
 void CDbSetup::Add(CDbDatum* a_setting)
 {
     if (a_setting == nullptr || !a_setting->IsSupported() ||

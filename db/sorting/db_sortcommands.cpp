@@ -58,8 +58,8 @@ bool ExecuteForFeature(const Task& a_task, const OsXmlAtom& a_element, DbSortFea
                     a_task.isCancelled);
     const bool isSet = a_task.command.run == &DbSortEdit::Set;
     if (!(edit.*a_task.command.run)()) {
-        // <sortmgrset> skips a feature, such as barcodes, if a_element contains invalid rules for
-        // it. All other commands stop.
+        // If the rules for one feature are invalid, <sortmgrset> continues with the next feature.
+        // All other commands stop.
         return isSet && !a_task.document.Data(a_element).empty();
     }
     DbSortUpdateAccessAndLimits(edit.rules, a_task.supportedValues);

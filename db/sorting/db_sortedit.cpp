@@ -20,8 +20,9 @@ DbSortEdit::DbSortEdit(const CDbSortChoices& a_supportedValues, const OsXmlDocum
     }
 }
 
-// Returns the objects that can contain the rule to which the command refers. If the rule is in a
-// group, returns every group. Otherwise, returns `rules`, which contains all rules of the feature.
+// Returns the objects in which to search for the rule that the user is adding or changing. If the
+// command refers to a rule in a group, these are all groups. Otherwise, this is `rules`, the object
+// for the whole feature.
 std::vector<DbSortRule*> DbSortEdit::FindCandidateParents()
 {
     if (m_ruleElements.size() < 2) {

@@ -14,8 +14,8 @@ enum class DbSortReadResult {
     FAILED,         // the text has an error; the rules are incomplete and must be dropped
 };
 
-// How DbSortReader::Read applies an XML text to its argument a_rules. RESTORE and REPLACE add all
-// rules in the text to a_rules, so a_rules must not contain any rules before.
+// What DbSortReader::Read does with the rules in an XML text. Read never removes old rules. So
+// before RESTORE or REPLACE, the caller must remove them.
 enum class DbSortReadMode {
     RESTORE, // the rules were saved; numbers outside their limits are set to the nearest limit
     REPLACE, // a front end has set the rules
@@ -43,9 +43,9 @@ public:
     // the element doesn't contain an index, and SIZE_MAX if the index is invalid.
     static std::optional<size_t> ReadRuleIndex(const OsXmlDocument& a_document,
                                                const OsXmlAtom& a_element);
-    // Selects the rule in a_rules whose index is in a_element, and returns it. If a_element
-    // contains no index, returns the rule that is already selected. Logs an error and returns null
-    // if the rule doesn't exist.
+    // Returns the rule in a_rules.rules whose index is in a_element, and selects this rule. If
+    // a_element contains no index, returns the selected rule. Logs an error and returns null if the
+    // rule doesn't exist.
     static DbSortRule* Select(const OsXmlDocument& a_document, const OsXmlAtom& a_element,
                               DbSortRule& a_rules);
 

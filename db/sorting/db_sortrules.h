@@ -123,8 +123,8 @@ struct DbSortRuleKind {
     const DbSortRuleKind* childKind = nullptr; // the kind of the rules in its list; null: no list
     // The name under which the scanner reports how many rules of this kind a list may contain.
     std::string_view maxCountKey = {};
-    // How the user interface shows the commands for moving a rule while they aren't available:
-    // disabled (true) or not at all (false). If false, an empty list of rules is also disabled.
+    // True: the user interface disables the commands "move up" and "move down" while they can't be
+    // used. False: the user interface hides these commands.
     bool showsDisabled = false;
     bool isMovable = false; // the user can change the order of the rules
     // Called when a rule has been added or changed. a_rules contains all rules of the feature.

@@ -39,9 +39,8 @@ private:
     std::string m_text;
 };
 
-// Writes the start and end tags of the elements in g_dbSortParentElements, which contain some of
-// the settings. Call ChangeDepth before each setting, with the number of these elements that
-// contain it.
+// Writes the tags <barcode> and <region>, which enclose some of the settings. Before you write a
+// setting, call ChangeDepth with the setting's `depth`.
 class ParentElements {
 public:
     ParentElements(XmlText& a_text, int a_tabs) : m_text(a_text), m_tabs(a_tabs) {}

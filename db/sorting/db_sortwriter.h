@@ -11,8 +11,7 @@ struct DbSortView {
     int selectedLevels = 0;         // number of upper levels with only the selected rule
     bool hasFeatureSettings = true; // also the settings of the feature itself
     bool isEditing = false;         // without unique values (isUnique) that another rule has
-    // If this isn't null, only settings whose DbSortValue differs from the one in these rules are
-    // written.
+    // If not null, only the settings that differ from these rules are written.
     const DbSortRule* comparedRules = nullptr;
 };
 

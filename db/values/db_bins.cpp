@@ -48,9 +48,6 @@ static constexpr int s_windowBins = g_dbWindows * s_cameras;
 EDBID_WINDOWBIN DbGetWindowBin(int a_window, int a_bin)
 {
     constexpr auto none = static_cast<EDBID_WINDOWBIN>(-1);
-    // Return the first camera if the window is unknown (g_dbWindows, see DbGetWindow), or if no
-    // camera is on (SetCurrentWindowBin then passes DB_BIN_LAST). Exception: for DB_BIN_LAST in the
-    // last window, the result is -1.
     if (a_window == g_dbWindows || (a_bin == DB_BIN_LAST && a_window < g_dbWindows - 1)) {
         return DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00;
     }

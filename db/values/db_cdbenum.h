@@ -49,8 +49,8 @@ public:
     // contain all selected values.
     void SetSelectionList(bool a_isOn);
 
-    // Returns the values of this setting in the current profile. Returns null if profiles contain
-    // only a single value of this setting.
+    // Profiles contain either a single value of this setting or a list of values. Returns the list
+    // in the current profile, or null if profiles contain a single value.
     std::vector<int>* GetProfileContainer() { return m_profileList ? &*m_profileList : nullptr; }
     // Makes profiles store a list of values for this setting instead of a single value. Returns
     // this setting's list in the current profile, which the caller can change.

@@ -44,11 +44,11 @@ public:
 private:
     using Ids = std::bitset<DB_ID_LAST>;
     using Members = std::array<std::array<Ids, DB_BIN_LAST>, g_dbWindows>;
-    // The settings whose values differ between sides or windows (DB_NOTIFY_SIDES), or between image
-    // types or windows (DB_NOTIFY_IMAGES).
+    // The settings for which a difference is recorded. There is one such set for DB_NOTIFY_SIDES,
+    // and another one for DB_NOTIFY_IMAGES.
     struct DifferenceSet {
-        // For each setting that differs, the setting object for which this was recorded last. Null
-        // for the other settings.
+        // For each setting in this set, the setting object that was recorded last. Null for all
+        // other settings.
         std::array<CDbDatum*, DB_ID_LAST> settings = {};
         int count = 0;
     };

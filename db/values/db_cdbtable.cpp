@@ -43,8 +43,8 @@ CDbReactionPass::~CDbReactionPass()
     }
 }
 
-// Often, a setting is changed in all windows of a camera, one after the other. m_lastRecorded
-// prevents the setting's dependents from being recorded again for each window.
+// If a setting changes in several windows, this function is called for each window. The dependent
+// settings are the same each time, so only the first call adds them.
 void CDbReactionPass::AddDependentsToPending(const CDbDatum& a_changed, bool a_hasOnlyAccessChanged)
 {
     const size_t place = GetSettingIndex(a_changed);
