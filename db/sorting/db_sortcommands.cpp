@@ -60,7 +60,7 @@ bool ExecuteForFeature(const Task& a_task, const OsXmlAtom& a_element, DbSortFea
     if (!(edit.*a_task.command.run)()) {
         // If the rules for one feature are invalid, <sortmgrset> continues with the next feature.
         // All other commands stop.
-        return isSet && !a_task.document.Data(a_element).empty();
+        return isSet;
     }
     DbSortUpdateAccessAndLimits(edit.rules, a_task.supportedValues);
     if (a_task.command.reply == s_changes) {
