@@ -312,8 +312,8 @@ static void ReactToCopies(std::vector<CDbDatum*> a_changedSettings,
         for (CDbDatum* const target : a_changedSettings) {
             g_dbSettingTable.FixCurrentAll(target);
         }
-        // FixCurrentAll lets other settings react. This can change settings of both cameras, so
-        // copy the settings again.
+        // After FixCurrentAll, the settings of the cameras may differ again, so copy them once
+        // more.
         const std::vector<CDbDatum*> again = CopyAndGetChangedSettings(a_pairs);
         a_changedSettings.insert(a_changedSettings.end(), again.begin(), again.end());
     }

@@ -45,8 +45,8 @@ DB_CLASS(FIRMWARE)
 class CPOWEROFFTIMEOUT final : public CDbRuleBased<CDbRange> {
 public:
     using CDbRuleBased::CDbRuleBased;
-    // For a flatbed of a model without ENERGYSTAR, sends this value as the timeout of the low-power
-    // mode. The timeout for turning the flatbed off is then sent as 0, so the flatbed stays on.
+    // If the model doesn't support the setting ENERGYSTAR, the flatbed never turns off. After
+    // POWEROFFTIMEOUT, the flatbed only enters its low-power mode.
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         if (DbGetDatabase().NeedScanFromFlatbed(false) &&

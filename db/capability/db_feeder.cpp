@@ -93,7 +93,8 @@ static constexpr const char* s_noCamera = "There are no cameras enabled...";
 class CPAGECOUNT final : public CDbRuleBased<CDbRange> {
 public:
     using CDbRuleBased::CDbRuleBased;
-    // A scanner that can't count sheets gets the number of their images instead.
+    // Sends the maximum number of sheets. If the scanner can't count sheets, sends the maximum
+    // number of images instead.
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         const auto sendImages = [&](int a_count) {

@@ -194,9 +194,7 @@ public:
         }
     }
 
-    // In the base window, at least one camera must be on, and normally one on each side for
-    // two-sided scans. In windows 1 to 10, any camera can be turned off, unless the scan would then
-    // deliver no images at all.
+    // Returns an error if no camera would be on in the base window after this change.
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override
     {
         const EDBSTS status = CDbRuleBased::Validate(a_window, a_value);

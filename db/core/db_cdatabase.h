@@ -397,14 +397,14 @@ public:
     // Sets IMAGESDIFFERENT to true if a scan with the current settings can deliver both bitonal and
     // color images of the same side. Otherwise, sets IMAGESDIFFERENT to false.
     //
-    // After a change to false, the next call of CopyImagesDifferent copies the settings of the
-    // image type that is still scanned to the other one, unless a_isCopySkipped is true.
+    // Pass true as a_isCopySkipped after a profile was applied, so that both image types keep the
+    // values from the profile.
     void FixImagesDifferent(bool a_isCopySkipped);
     // If the model can't fill edges, sets the access of a_setting, which is a setting for filled
     // edges, to DB_ACCESS_UNDEFINED. Returns the access of a_setting.
     EDBACCESS FixAccessEdgeFill(CDbDatum* a_setting);
-    // Returns how many images a scan of a_sheetCount sheets delivers, or 0 if the scanner itself
-    // counts the sheets. For a single sheet whose images are merged (IMAGEMERGE), always returns 1.
+    // Returns how many images a scan of a_sheetCount sheets delivers. If the scanner counts the
+    // sheets itself, returns 0, except for a single sheet whose images are merged (IMAGEMERGE).
     int GetOutputImageCountGivenPageCount(int a_sheetCount);
 
     // ---- Defined in cameras/db_cdatabasecopy.cpp

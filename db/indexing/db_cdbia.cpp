@@ -67,12 +67,12 @@ static EDBACCESS GetDocumentIndexAccess(const CDbDatum&)
 }
 static EDBACCESS GetSheetIndexAccess(const CDbDatum&) { return GetIndexAccess(AreSheetsCounted()); }
 
-// Returns the access of BATCHCOUNT. This setting is disabled if PAGECOUNT or XFERCOUNT limits the
-// length of the scan. Turning BATCHCOUNTENABLED on sets both limits to 0, so this function then
-// ignores their old values.
+// Returns the access of BATCHCOUNT. This setting is disabled while PAGECOUNT or XFERCOUNT limits
+// the scan.
 static EDBACCESS GetBatchCountAccess(const CDbDatum& a_setting)
 {
     const CDbDatum* const changed = CDbDatum::GetModified();
+    // Turning BATCHCOUNTENABLED on resets PAGECOUNT and XFERCOUNT, but maybe after this call.
     const bool isSwitched = changed != nullptr && changed->GetId() == DB_ID_BATCHCOUNTENABLED;
     const bool isCounted =
         DbGetMachineValue(DB_ID_PAGECOUNT) > 0 || DbGetMachineValue(DB_ID_XFERCOUNT) > 0;
@@ -242,10 +242,9 @@ static bool CanCountSheets()
                                  format->HasCurrentItem(DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP));
 }
 
-// The setting's own FixDefault only calls this function. So this function must also call the
-// FixDefault of the setting's base class (CDbEnum, CDbRange or CDbString).
 void CDbIa::FixDefault(CDbDatum& a_setting)
 {
+    // Begin with what FixDefault does for all settings of this type.
     switch (a_setting.GetContainerType()) {
     case DB_CONTAINERTYPE_ENUM:
         static_cast<CDbEnum&>(a_setting).CDbEnum::FixDefault();
@@ -285,8 +284,8 @@ bool CDbIa::AcceptsScannerAddress(const char* a_scannerAddress)
 {
     const std::string known =
         DbTrimImageAddressFromScanner(std::exchange(m_lastScannerAddress, a_scannerAddress));
-    // If a user has set an image address, the database doesn't contain the scanner's previous
-    // address (`known`). Keep the user's address.
+    // `known` is the scanner's previous address. If the database contains another address, a user
+    // has set that address.
     return known == DbTrimImageAddressFromScanner(DbGetMachineText(DB_ID_IMAGEADDRESS)) &&
            known != DbTrimImageAddressFromScanner(m_lastScannerAddress);
 }

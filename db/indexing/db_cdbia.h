@@ -14,7 +14,7 @@
 // for three characters of text, and "22" for two digits of the counter of level 2.
 class CDbIa {
 public:
-    // Adapts the values and the default of a_setting to the model.
+    // Adapts the default, the list of values and the limits of a_setting to the model.
     void FixDefault(CDbDatum& a_setting);
     // Updates the access of a_setting.
     void FixAccess(CDbDatum& a_setting);

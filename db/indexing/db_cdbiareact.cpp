@@ -104,8 +104,8 @@ void DbAdaptBatchLevel(CDbDatum& a_batchLevel, const CDbDatum& a_changed)
     if (CDbIa::IsField(a_changed.GetId())) {
         ResetLevelIfUncounted(a_batchLevel, DB_ID_BATCHLEVEL_ENUM_LEVEL1, CDbIa::IsLevelCounted);
     } else if (const AddressTemplate* const chosen = FindNewTemplate(a_changed)) {
-        // A new template for the image address was selected. The settings for the fields of the
-        // address still have their old values, so check the fields of the template.
+        // The settings for the fields of the image address still have their old values. So look for
+        // the level in the new template.
         ResetLevelIfUncounted(a_batchLevel, DB_ID_BATCHLEVEL_ENUM_LEVEL1, [=](int a_level) {
             return std::ranges::any_of(chosen->fields, [=](const char* a_field) {
                 return IsCounterOfLevel(a_field, a_level);

@@ -123,10 +123,13 @@ public:
     // to this object. Once this function has succeeded, later calls only discard the stored
     // inquiries.
     //
-    // If a_model is null, this object must already contain the model's name (the key "model"). Pass
-    // false as a_isDeviceOnline if the feeder or the flatbed is offline. The inquiries of a flatbed
-    // with its own device library are then ignored. a_sorterReceiver receives the inquiry of the
-    // feeder, and may be empty.
+    // If a_model is null, this object must already contain the model's name (the key "model").
+    //
+    // Pass false as a_isDeviceOnline if the feeder or the flatbed is offline. This function then
+    // ignores the inquiries of a flatbed with its own device library, because this flatbed may have
+    // been disconnected.
+    //
+    // Calls a_sorterReceiver with the inquiry of the feeder. a_sorterReceiver may be empty.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
                               const DbInquiryReceiver& a_sorterReceiver);
     // Adds the content of the <reportinquiry> element in a_xml to this object. The names of ranges,

@@ -160,8 +160,8 @@ int DbGetMaxSheetLength()
 {
     const OsGuard guard(g_dbLock);
     const DbSetting sheet = DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST);
-    // While a profile is being loaded, PHYSICALHEIGHTADJUST may still have its old value, unless
-    // other settings are just reacting to its change.
+    // While a profile is being loaded, PHYSICALHEIGHTADJUST may still have its old value. The value
+    // is new if the change of this setting is being handled (GetModified).
     const bool isKnown = sheet && (!CDbDatum::TestDbState(DB_STATE_PROFILE) ||
                                    CDbDatum::GetModified() == sheet.GetSettingObject());
     return isKnown ? sheet->GetCurrentLong() : GetModelMax(DbGetDatabase(), "sheetheight");
@@ -436,8 +436,6 @@ bool CDatabase::IsDefinedCropbox(int a_bin)
            (GetCameraEnable(other) && (DbIsColorDetectionOn(a_bin) || DbIsColorDetectionOn(other)));
 }
 
-// If SLEEVEDOCUMENT is "folded", the images of the two sides are joined. This requires exactly one
-// image of each side, and the same image type for all sheets.
 void CDatabase::ValidateSleeveDocument()
 {
     const OsGuard guard(g_dbLock);

@@ -155,8 +155,8 @@ static size_t GetMaxCodesLength()
         .GetSizetMaxString();
 }
 
-// Returns the value of PRINTERWRITESEQUENCESTRING. On models with image addresses, this value
-// should consist of four texts. If only the last text is set, adds three empty texts before this
+// Returns the value of PRINTERWRITESEQUENCESTRING. On models with image addresses, the value can
+// consist of four texts. If it contains only the last text, returns three blank texts and then this
 // text.
 static std::string GetPrinterCodes(CDatabase& a_database)
 {

@@ -79,8 +79,8 @@ void CDbProfileItem::LoadHeader(const OsXmlDocument& a_document, const OsXmlAtom
             graphic = a_folders.GetGraphicsPath() + "/" + std::string(a_document.Data(*child));
         } else if (element.starts_with("l_") && element.size() <= s_longestLanguage &&
                    text.size() <= ms_maxNameBytes && translations.size() < s_mostLanguages) {
-            // Some profiles call Japanese l_ja_jpn instead of l_jp_jpn. If a profile has two names
-            // in the same language, the first is used.
+            // This element contains the profile's name in one language. For Japanese, some profiles
+            // use <l_ja_jpn> instead of <l_jp_jpn>.
             const std::string_view language = element == "l_ja_jpn" ? "l_jp_jpn" : element;
             if (std::ranges::count(translations, language, &Translation::language) == 0) {
                 translations.push_back({std::string(language), text});

@@ -214,8 +214,7 @@ EDBSTS CDbProfileList::SaveCopyOfInstalledProfile(const std::string& a_name,
     return status;
 }
 
-// Returns true if the user has changed only settings that all profiles share. These settings are in
-// a separate file, so they can be saved without creating a copy of the installed profile.
+// Returns true if the user has changed only settings that all profiles share.
 bool CDbProfileList::HasOnlyChangesOfSharedSettings() const
 {
     if (m_hasFileValues || DbGetDatabase().GetDbSorter()->IsProfileModified()) {

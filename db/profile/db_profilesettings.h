@@ -34,9 +34,8 @@ inline bool DbIsInAnyGroup(const CDbDatum& a_setting, unsigned a_groups)
            a_setting.GetLookupRecord()->IsInAnyGroup(a_groups);
 }
 
-// Returns true if neither IMAGEMERGE nor SPLITDOCUMENTCOUNT is "none". Only one of these two
-// settings can be enabled. When a profile is loaded, this is the setting that comes first in the
-// profile's file.
+// Returns true if both IMAGEMERGE and SPLITDOCUMENTCOUNT have a value other than "none". In a
+// profile's file, the enabled setting must then come before the disabled one.
 bool DbAreImageMergeAndSplitSelected();
 
 // While an object of this class exists, settings accept new values even if they are read-only or
@@ -53,8 +52,8 @@ void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings = nullptr);
 // Remembers the current values as those of the current profile, so that no setting counts as
 // changed. Doesn't write the profile's file.
 void DbMarkSettingsAsMatchingProfile();
-// For some settings, such as WINDOWBIN, profiles contain a list of values. Remembers the current
-// lists of these settings as the lists of the current profile. Doesn't write the profile's file.
+// Profiles contain the whole list of values of some settings, such as WINDOWBIN. This function
+// remembers the current lists, so that later changes to these lists are noticed.
 void DbMarkValueListsAsMatchingProfile();
 
 // Replaces the rules for sorting sheets. a_features is g_dbSorterAll to replace all rules, or

@@ -58,8 +58,8 @@ bool ExecuteForFeature(const Task& a_task, const OsXmlAtom& a_element, DbSortFea
                     a_task.isCancelled);
     const bool isSet = a_task.command.run == &DbSortEdit::Set;
     if (!(edit.*a_task.command.run)()) {
-        // If the rules for one feature are invalid, <sortmgrset> continues with the next feature.
-        // All other commands stop.
+        // Return true to continue with the next feature. Only <sortmgrset> continues after an
+        // error.
         return isSet;
     }
     DbSortUpdateAccessAndLimits(edit.rules, a_task.supportedValues);

@@ -20,9 +20,8 @@ DbSortEdit::DbSortEdit(const CDbSortChoices& a_supportedValues, const OsXmlDocum
     }
 }
 
-// Returns the objects in which to search for the rule that the user is adding or changing. If the
-// command refers to a rule in a group, these are all groups. Otherwise, this is `rules`, the object
-// for the whole feature.
+// Returns the objects that can contain the rule that the user is adding or changing. For a rule in
+// a group, these are all existing groups. For any other rule, this is only `rules`.
 std::vector<DbSortRule*> DbSortEdit::FindCandidateParents()
 {
     if (m_ruleElements.size() < 2) {

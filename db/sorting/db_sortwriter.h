@@ -11,7 +11,7 @@ struct DbSortView {
     int selectedLevels = 0;         // number of upper levels with only the selected rule
     bool hasFeatureSettings = true; // also the settings of the feature itself
     bool isEditing = false;         // without unique values (isUnique) that another rule has
-    // If not null, only the settings that differ from these rules are written.
+    // If not null, settings that have the same value in comparedRules aren't written.
     const DbSortRule* comparedRules = nullptr;
 };
 

@@ -19,10 +19,10 @@ EDBBIN DbGetCameraForOtherTypeAndSide(EDBBIN a_bin);
 std::array<EDBBIN, 4> DbGetCamerasStartingWith(EDBBIN a_first);
 
 // Returns the value of the setting WINDOWBIN that stands for the camera a_bin in the window
-// a_window. Special cases:
-// - If a_window is g_dbWindows (unknown), returns the first camera in the base window.
-// - If a_bin is DB_BIN_LAST (no camera), also returns this camera, but -1 for the last window.
-// - If an argument is invalid, returns -1.
+// a_window. Returns -1 if an argument is invalid.
+//
+// If a_window is g_dbWindows (no window) or a_bin is DB_BIN_LAST (no camera), returns the value for
+// the first camera in the base window. Exception: returns -1 for DB_BIN_LAST in window 10.
 EDBID_WINDOWBIN DbGetWindowBin(int a_window, int a_bin);
 // Returns the camera for a number that DbGetWindowBin has returned.
 EDBBIN DbGetBin(int a_windowBin);

@@ -44,8 +44,8 @@ public:
 private:
     using Ids = std::bitset<DB_ID_LAST>;
     using Members = std::array<std::array<Ids, DB_BIN_LAST>, g_dbWindows>;
-    // The settings for which a difference is recorded. There is one such set for DB_NOTIFY_SIDES,
-    // and another one for DB_NOTIFY_IMAGES.
+    // The settings whose values differ. For DB_NOTIFY_SIDES, they differ between sides or windows.
+    // For DB_NOTIFY_IMAGES, they differ between image types or windows.
     struct DifferenceSet {
         // For each setting in this set, the setting object that was recorded last. Null for all
         // other settings.
