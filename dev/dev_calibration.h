@@ -30,12 +30,11 @@ public:
     DevCalibration(const DevCalibration&) = delete;
     DevCalibration& operator=(const DevCalibration&) = delete;
 
-    // Prepares the scanner for the calibration. May wait up to 10 seconds for the calibration
-    // sheet, and fails if none is inserted.
+    // Opens a dialog, and prepares the scanner for the calibration. May wait up to 10 seconds for
+    // the calibration sheet, and fails if none is inserted.
     //
-    // Also fails if another calibration is running (GetStatus returns DEV_STS_BUSY). Don't call End
-    // in this case, because End would stop the other calibration. After any other failure, call End
-    // to close the message to the user.
+    // After a failure, call End to close the dialog. Exception: if GetStatus returns DEV_STS_BUSY,
+    // another calibration is running, and End would stop that calibration.
     EDEVSTS Begin();
     // Starts the calibration on a separate thread and returns immediately.
     EDEVSTS Run();

@@ -212,8 +212,8 @@ private:
         std::atomic<bool> isScanning = false;
         // True from the beginning of a scan, or from AnnounceScanOfOtherDevice, until ScanEnd.
         std::atomic<bool> isScanAnnounced = false;
-        // True after the end of a sheet or after an error, until ScanEnd. Meanwhile, IsFeederLoaded
-        // reports the feeder as empty, even if more sheets follow.
+        // True if GetOutput has reported the end of a sheet or an error in the current scan. Only
+        // IsFeederLoaded uses this flag.
         std::atomic<bool> hasScanStopped = false;
         OsTimedMutex lock; // held from sending a task until its reply is copied
         OsTaskLibrary taskLibrary;

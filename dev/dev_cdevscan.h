@@ -82,9 +82,8 @@ public:
     // Releases an image that was discarded before GetOutput could return it. a_fileName is the name
     // of the image's file. Always pass DEV_STS_SUCCESS as a_status.
     EDEVSTS ReleaseDiscardedImage(EDEVSTS a_status, const char* a_fileName);
-    // Sends the user's answer to a question of the scanner, and returns immediately. Call this
-    // function when GetOutput has returned DEV_STS_USERINPUT. The answer a_taskContent is then in
-    // DevScanOutput::text.
+    // Sends the user's answer to the scanner. Call this function when GetOutput has returned
+    // DEV_STS_USERINPUT, and pass DevScanOutput::text, which contains the answer.
     EDEVSTS SendUserAnswerToScanner(const char* a_taskContent);
     // Ends the scan and releases all its images. Waits up to 30 seconds for the scan thread.
     void End();

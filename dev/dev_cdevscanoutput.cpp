@@ -95,8 +95,7 @@ DevSheetEnd CDevScan::CheckIfNextImageEndsSheet()
     if (m_undecidedSince == std::chrono::steady_clock::time_point() || !m_isWaitingForScanner) {
         m_undecidedSince = now;
     }
-    // Wait until the scanner reports whether this image is the last one of its sheet. But don't
-    // wait long, because the scanner may report nothing until an image is released.
+    // Give the scanner some time to report whether this image is the last one of its sheet.
     if (now < m_undecidedSince + (isFull ? 300ms : 5000ms)) {
         return sheet;
     }
@@ -312,7 +311,7 @@ int CDevScan::IsFeederLoaded(bool a_isPreview)
         COsCfg::GetLong(OS_CFGTAG_FORCE_FEEDER_LOADED, 1)) {
         return std::max<int>(QueryFeederLoaded(), DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
-    // The feeder isn't queried here, and is usually reported as loaded.
+    // Guess from the TWAIN state whether the feeder is loaded, without asking the scanner.
     constexpr int isReady = 5; // TWAIN's state 5: the data source is enabled
     return g_poslog->GetDsState() == isReady && !m_isScanning && !a_isPreview
                ? DB_ID_FEEDERLOADED_ENUM_FALSE

@@ -203,8 +203,8 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
             return stop(DEV_STS_DISCONNECTED);
         }
         if (m_thread.GetCommand() != OS_THREADCMD_RUN) {
-            // A halted scan isn't a failure of the scanner. So return the scanner's last status
-            // instead of m_stopReason.
+            // Ignore the status that stop() returns: the scan was halted on request, so the scanner
+            // hasn't failed.
             std::ignore = stop(m_stopReason);
             return last;
         }

@@ -186,8 +186,8 @@ EDEVSTS DevDiagnostics::RunTestInDevice(const std::string& a_testType,
 
 // ---- Repeated movements
 
-// A part of the scanner that is tested repeatedly while its setting `id` has the value `cycle`. The
-// tests alternate between the values 1 and `end`, such as "down" and "up".
+// A part of the scanner that is tested repeatedly while the setting `id` has the value `cycle`. The
+// driver sends two other values of this setting to the scanner in turn: 1 and `end`.
 struct DevDiagnostics::CyclingPart {
     EDBID id;
     seconds period{3}; // time between two tests

@@ -88,8 +88,8 @@ bool StorePaperDetected(CDispatch&, const DpElementHandler& a_row, const char* a
     return true;
 }
 
-// Stores a_content in the database as the model or the connection of the selected device
-// (CDatabase::GetFirmware).
+// Stores the model or the connection of the selected device in the database. a_row.element is
+// "model" or "wire", and a_content is the value.
 bool StoreModelOrConnection(CDispatch& a_reply, const DpElementHandler& a_row,
                             const char* a_content)
 {

@@ -64,7 +64,7 @@ public:
     // the scanner or of the driver.
     DeviceLog& GetDeviceLog() { return m_deviceLog; }
     // Carries out the command <resourcelock>, and returns the status for its reply. After a
-    // success, LockScannerOrGetRefusal no longer locks the scanner in this session.
+    // success, the front end itself locks and unlocks the scanner until the session ends.
     const char* LockScannerForFrontEnd();
     void EndSession();
 

@@ -37,8 +37,8 @@ private:
     const CDbStateScope m_state{DB_STATE_COLORLEARNING};
 };
 
-// The lowest values that the images of a scan have reported for the settings `autocoloramount` and
-// `autocolorthreshold`. These settings determine which pages count as color pages.
+// How much color the scanned sample pages contain (`autocoloramount`), and how strong this color is
+// (`autocolorthreshold`). Both numbers are the lowest that the scanner has reported for a page.
 struct LearnedColorLimits {
     std::optional<int> amount;
     std::optional<int> threshold;

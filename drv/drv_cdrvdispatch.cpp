@@ -56,8 +56,8 @@ bool CDrvDispatch::Process(const char* a_task, std::string_view a_firstCommand)
     return m_isDriverClosing;
 }
 
-// Handles an invalid task, for example a task without an ID. a_command is the name of the first
-// command in the task.
+// Replies with an error to a task that can't be executed, for example because it has no ID.
+// a_command is the name of the task's first command.
 void CDrvDispatch::HandleUnknownCommand(std::string_view a_command)
 {
     const DrvCommand& command = *Find(a_command).command;

@@ -118,7 +118,7 @@ static void CompressRow(BitWriter* a_bits, const std::vector<int>& a_changesAbov
     int from = -1;
     // The index of the next change in a_changes. An odd index is a change from black to white.
     size_t next = 0;
-    // The index in a_changesAbove of the change with which the change `next` is compared.
+    // The color change `next` is compared with the color change at this index in a_changesAbove.
     size_t above = 0;
     while (from < a_width) {
         const bool isBlack = next % 2 == 1;

@@ -529,8 +529,8 @@ EOSSTS DevAddHistoryRecord(const DevDataFolderLock& a_folder, const DevScannerNa
         start->SetLastSettings(before + bytes.size(), block.size());
         bytes += block;
     }
-    // Append writes its first argument, the header, only into an existing file. So for a new file,
-    // the second argument must begin with the header.
+    // In an existing file, Append replaces the header. A new file has no header yet, so pass the
+    // header as the beginning of the new bytes.
     const EOSSTS written =
         file.Append(start->Bytes(), file.IsNew() ? start->Bytes() + bytes : bytes);
     if (written == OS_STS_SUCCESS && !hasSameAttributes) {

@@ -140,8 +140,7 @@ bool DevQueryMeters(EDBID_FIRMWARE a_device, CDatabase& a_database, CDev& a_sess
     constexpr EDBID meters[] = {DB_ID_METERPOWER,    DB_ID_METERTRANSPORT, DB_ID_METERLAMPFRONT,
                                 DB_ID_METERLAMPREAR, DB_ID_METERFIRSTSCAN, DB_ID_METERPAGECOUNT,
                                 DB_ID_METERREAREXIT, DB_ID_METERTRAY};
-    // Selects a_device in the database. This affects all threads, so it is only done if another
-    // device is selected.
+    // If another device is selected in the database, selects a_device until this function returns.
     std::optional<DbDeviceScope> other;
     if (a_database.GetFirmware() != a_device) {
         other.emplace(a_database, a_device);

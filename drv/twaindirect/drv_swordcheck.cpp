@@ -104,8 +104,7 @@ private:
         return a_attribute.status;
     }
 
-    // Returns true for values that only the feeder supports. If they were set, the scanner could
-    // use the feeder.
+    // Returns true if only the feeder supports the value a_value of the setting a_id.
     static bool IsFeederOnlyValue(EDBID a_id, int a_value)
     {
         return (a_id == DB_ID_CROPPINGMODE && a_value == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS) ||

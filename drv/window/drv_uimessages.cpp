@@ -77,7 +77,8 @@ int CDrvUiMessages::Send(const DrvUiMessage& a_message, const QuestionPtr& a_que
     const bool isWanted = (row->kindsThatShowMessage & wanted) != 0;
     if (row->kind == DrvUiMessageRow::CLEAR) {
         const OsGuard guard(m_lock);
-        // Also close an open dialog if messages have been turned off in the meantime.
+        // DEV_MSG_CLEAR always closes an open dialog, even if messages have been turned off since
+        // the dialog was opened.
         if (isWanted || (row->message == DEV_MSG_CLEAR && m_openDialogs.contains(dialog))) {
             Close(dialog);
         }

@@ -20,7 +20,7 @@ public:
     void OnVisible(const DrvUiRequest& a_request)
     {
         SendStatusReply(a_request, true);
-        // False if the window has been closed in the meantime.
+        // isVisible stays false if the window has been closed before this command arrived.
         m_gui.isVisible = m_gui.isSettingsWindowRequested.load();
         if (!m_device.Events().IsOnline()) {
             std::ignore = m_gui.Messages().Show(

@@ -120,8 +120,8 @@ void* COsLnkImpl::AddAndLock(const void* a_data, const void* a_after, bool a_loc
     } else if (a_lock) {
         m_lock.lock();
     }
-    // Look up a_after before a node is allocated. If the record a_after has been removed, its node
-    // may be used for the new record. A later lookup would then find the new record itself.
+    // The new record is inserted after the record a_after. Search for a_after before AllocateNode:
+    // if a_after has been removed, AllocateNode may reuse its memory for the new record.
     Node* const after = FindNodeByRecord(a_after);
     Node* const node = AllocateNode();
     if (node == nullptr) {

@@ -38,8 +38,7 @@ public:
     bool GetFirst(OsUsbFind* a_device);
     // Like GetFirst, but copies the next record. Returns false after the last one.
     bool GetNext(OsUsbFind* a_device);
-    // Like GetFirst, but *a_device receives the current record. Online() may have updated this
-    // record since Probe().
+    // Like GetFirst, but the record includes the changes that Online() has found since Probe().
     bool GetFirstOnline(OsUsbFind* a_device) { return GetNextFoundDevice(true, a_device); }
     // Like GetFirstOnline, but copies the next record. Returns false after the last one.
     bool GetNextOnline(OsUsbFind* a_device) { return GetNextFoundDevice(false, a_device); }
@@ -72,7 +71,8 @@ private:
     size_t m_next OS_GUARDED_BY(m_lock) = 0;       // index of the record that GetNext returns next
     size_t m_nextOnline OS_GUARDED_BY(m_lock) = 0; // the same for GetNextOnline
     size_t m_nextAccepted OS_GUARDED_BY(m_lock) = 0; // the same for GetNextFilter
-    // If true, GetNext returns m_chosenScanner in place of the next scanner in m_foundDevices.
+    // True until GetNext has returned the first scanner. For this scanner, GetNext returns the
+    // record m_chosenScanner instead of the record in m_foundDevices.
     bool m_isChosenPending OS_GUARDED_BY(m_lock) = false;
     bool m_isSimulation OS_GUARDED_BY(m_lock) = false;
     std::string m_simulatedModel OS_GUARDED_BY(m_lock); // the model, or "*" for any

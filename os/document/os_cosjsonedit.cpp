@@ -64,5 +64,5 @@ bool COsJsonImpl::EditClear()
     return true;
 }
 
-// Does nothing, because documents can't be changed yet.
+// Not implemented.
 bool COsJsonImpl::EditAdd(const char*, const char*, const char*, EPROPERTYTYPE) { return true; }

@@ -34,7 +34,8 @@ public:
     std::string_view Content() const { return m_content; }
     // Returns the content of the current element as it is written, with any CDATA markers.
     std::string_view GetRawContent() const { return m_written; }
-    bool HasMissingEndTag() const { return m_isCut; } // the last element has no end tag
+    // Returns true if Next has found a start tag without an end tag.
+    bool HasMissingEndTag() const { return m_isCut; }
 
 private:
     std::string_view m_rest;

@@ -379,9 +379,10 @@ public:
     // receives a list of the files, which says how each file has changed. Initialize *a_list with
     // null before the first call. Later calls free the previous list.
     //
-    // In the callback of MonitorStart, new and changed files are normally listed as unchanged,
-    // because the monitor has just compared them. If only a single file is watched, always returns
-    // true, without a list.
+    // Don't use this function in the callback of MonitorStart to find new or changed files. The
+    // monitor has just compared the files itself, so these files now count as unchanged.
+    //
+    // If only a single file is watched, always returns true, without a list.
     bool SnapshotCompare(OsFileSnapshot** a_list);
     // Frees the list that SnapshotCompare has returned. Also makes SnapshotCompare forget the files
     // that it has listed as deleted. Otherwise, later lists could contain them again.

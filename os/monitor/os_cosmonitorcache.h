@@ -63,8 +63,7 @@ public:
     // content of one. Returns null if there is not enough memory.
     //
     // If a_opensScannerNow is true, the scanner is opened as soon as programs are assigned to its
-    // buttons, unless another scanner of the same model has a better connection. If
-    // a_opensScannerNow is false, the scanner remains closed for now.
+    // buttons, unless another scanner of the same model has a better connection.
     //
     // If a_runsButtonPrograms is true, pressed buttons start the programs that users have assigned
     // to them.

@@ -80,7 +80,7 @@ public:
     EOSSTS EventIncludeProcessId(uint64_t a_pid, int a_reserved = 0);
     // Removes the name of the event, so that no other process can open the event any more.
     // Processes that have already opened the event can still use it. Use this only for an event
-    // without a group.
+    // that was created without a_group (see EventCreate).
     void EventRemoveName();
     // Closes the event. Its name is removed when all objects that have called EventCreate for this
     // event have closed it.

@@ -283,8 +283,7 @@ bool COsThreadImpl::WaitForEnd(Milliseconds a_limit)
     return m_record->WaitUntil(a_limit, [this] { return !IsRunning(); });
 }
 
-// Releases the resources of a thread. The thread has already marked its end, so the join doesn't
-// have to wait.
+// Releases the resources of a thread that has ended.
 void COsThreadImpl::Join()
 {
     std::thread thread;

@@ -56,9 +56,8 @@ std::string GetThreadVariableName(const char* a_variable, pid_t a_thread)
     return name;
 }
 
-// The threads for which PublishInEnvironment has set environment variables (see
-// GetThreadVariableName). The variables aren't deleted after a library has been loaded, because the
-// library may read them much later.
+// The threads for which PublishInEnvironment has set environment variables.
+// RemoveVariablesOfEndedThreads uses this list to delete the variables of threads that have ended.
 std::set<pid_t>& GetPublishedThreads() OS_REQUIRES(s_lock)
 {
     static std::set<pid_t> threads;

@@ -169,18 +169,17 @@ public:
     // Returns the record after a_device, or null after the last record.
     OsUsbFind* MonitorLinkGetNext(COsDeviceList* a_list, OsUsbFind* a_device);
     void MonitorLinkUnlock(COsDeviceList* a_list);
-    // Changes the list of the scanners that users have chosen for this driver's model:
+    // Replaces the list of the scanners that users have chosen for this driver's model:
+    // - To choose a network scanner, pass its name or address in a_pairingId.
+    // - To choose a USB scanner, pass "usb" in a_devices.
+    // - To store a complete <devicelist>, pass this list in a_devices, and null for a_result.
     // - To delete the list, pass null for a_devices and a_pairingId.
-    // - To replace the list, pass the new <devicelist> in a_devices, and null for a_result.
-    // - To set up a network scanner, pass its names or addresses in a_pairingId.
-    // - To set up a USB scanner, pass "usb" in a_devices.
     //
     // OsFilterChange (os/monitor/os_monitorfilters.h) describes the arguments in more detail.
     // Arguments that aren't needed may be null. a_skipsWaiting is "true" or "false".
     //
-    // To set up a scanner, a_result must not be null. *a_result receives the <devicelist> of the
-    // added scanners, or null. The caller frees this text with OsMemFree, even if the function
-    // returns a failure.
+    // In the first two cases, a_result must not be null. *a_result receives the <devicelist> of the
+    // chosen scanner, or null. The caller frees this text with OsMemFree, even after a failure.
     EOSSTS MonitorConfigureSet(const char* a_devices, const char* a_pairingId,
                                const char* a_skipsWaiting, char** a_result,
                                const char* a_displayImage, const char* a_displayText);

@@ -67,9 +67,8 @@ void COsUsbImpl::OnConnectionLost(const OsUsbPort* a_failedPort)
     }
 }
 
-// Opens the scanner again after a failed transfer, unless the removal of the scanner is reported
-// within a second. If the scanner is still plugged in, OpenUSB doesn't report USB_ATTACH, so
-// OnDeviceAttached wouldn't open it.
+// Opens the scanner again after a failed transfer. First waits a second, and does nothing if the
+// scanner is unplugged during this time.
 void COsUsbImpl::ReopenAfterFailedTransfer()
 {
     const openusb_devid_t devid = m_devid;

@@ -108,9 +108,8 @@ void COsUsbImpl::SelectPipesToOpen()
     }
 }
 
-// Locks the scanner before it is opened. If another process uses a USB scanner, tries again several
-// times, because that process may be about to finish. For network scanners, OsScannerLock has
-// already repeated the request.
+// Locks the scanner so that it can be opened. If another process is using a USB scanner, may try
+// several times, because that process may be about to finish.
 EOSSTS COsUsbImpl::LockScannerForOpening(bool a_isReopening)
 {
     const bool isPatient = !a_isReopening && !IsNetworkScanner();

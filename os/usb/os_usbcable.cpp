@@ -123,9 +123,8 @@ EOSSTS OsUsbCable::TransferChunk(Pipe& a_pipe, uint8_t* a_data, unsigned a_size,
     return run(request, a_pipe.request.req.bulk);
 }
 
-// Transfers a_size bytes, or fewer if the device sends or accepts no more. Reads only one event at
-// a time from an interrupt pipe: an event fills a packet completely, so a larger transfer would not
-// end after it.
+// Transfers a_size bytes, or fewer if the device sends or accepts no more. From an interrupt pipe,
+// reads only one event, because a larger transfer would wait for the next event.
 EOSSTS OsUsbCable::Transfer(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size,
                             unsigned* a_transferred, unsigned a_timeoutMs)
 {

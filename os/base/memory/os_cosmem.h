@@ -185,8 +185,8 @@ public:
     // Tries to lock the file that the shared block a_address maps, without waiting. Returns
     // OS_STS_LOCKED on success, or if the file was already locked through this block.
     EOSSTS SharedLock(const void* a_address, const char* a_file, int a_line);
-    // Returns OS_STS_LOCKED if SharedAlloc or SharedLock has locked the file for the shared block
-    // a_address. Locks of other blocks or processes don't count.
+    // Returns OS_STS_LOCKED if this process has locked the shared block a_address with SharedAlloc
+    // or SharedLock.
     EOSSTS SharedTestLock(const void* a_address, const char* a_file, int a_line);
     // Unlocks the file that the shared block a_address maps. Returns OS_STS_UNLOCKED if the file is
     // no longer locked through this block.

@@ -47,8 +47,8 @@ private:
     // Returns true if a_folder contains a driver that isn't in the caller's list of products. This
     // can happen if the caller is older than the driver.
     bool ContainsUnlistedDriver(const std::string& a_folder) const;
-    // Returns true if a_driver is a flatbed driver, and FindDriver finds no driver for at least one
-    // name in a_driver.models.
+    // Returns true if a_driver is a flatbed driver, and at least one of its models has no driver in
+    // m_drivers.
     bool IsFlatbedWithMissingModelDriver(const OsInstallDriverItem& a_driver);
 
     EOSSTS DeleteDriverAndAccessories(OsDriverDeletion& a_deletion, OsInstallDriverItem* a_driver);

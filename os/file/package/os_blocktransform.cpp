@@ -94,8 +94,8 @@ void FindValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
         a_tables.valleys[valleys] = start + 1 < length ? start + 1 : start + 1 - length;
         valleys += isNextLow & ~isLow;
         a_tables.lowEnd[symbols[start]] += isLow;
-        // highEnd counts all rotations that begin with this symbol. ComputeGroupBounds later
-        // subtracts the low rotations.
+        // At this stage, highEnd contains how many rotations begin with each symbol.
+        // ComputeGroupBounds needs these numbers.
         ++a_tables.highEnd[symbols[start]];
         isNextLow = isLow;
     }
