@@ -37,8 +37,8 @@ public:
         }
     }
 
-    // Writes the image format to the scan setup. For the first sheet from which the scanner learns
-    // a dropout color, writes the color format instead.
+    // Writes the image format to the scan setup. For a scan from which the scanner learns a
+    // dropout color, writes the color format instead.
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         const bool isLearning = TestDbState(DB_STATE_ECDOLEARNING) &&

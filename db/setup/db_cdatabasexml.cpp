@@ -86,7 +86,7 @@ private:
     const bool m_isSingleImagePreview =
         m_isPreview && !m_showsStampedRear &&
         DbGetSetting(DB_ID_PREVIEWIMAGEACQUIRE).GetNumber() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
-    // True for the first sheet from which the scanner learns a custom dropout color.
+    // True for a scan from which the scanner learns a custom dropout color.
     const bool m_isLearningDropoutColor = CDbDatum::TestDbState(DB_STATE_ECDOLEARNING) &&
                                           m_database.GetEcdoCustomSettings()->name == "(none)";
     bool m_isFlatbed = false;

@@ -96,8 +96,7 @@ struct DbSortRule {
     std::shared_ptr<const DbSortRule> backup;
 };
 
-// The data that determines the access and the limits of the settings in a sorting rule, in addition
-// to the rule itself.
+// Data that helps to determine the access and the limits of the settings in a sorting rule.
 struct DbSortContext {
     const CDbSortChoices& supportedValues;
     std::span<const DbSortRule> rules; // the list that contains the rule

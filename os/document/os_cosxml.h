@@ -200,7 +200,7 @@ public:
                             const char* a_listTag, const char* a_itemTag, const char* a_keyTag,
                             const char* a_key, const char* a_secondKeyTag);
 
-    // Converts an XML text to the compact format of the scan history. Attributes are lost. The
+    // Converts an XML text to a compact format for the scan history. Attributes are lost. The
     // caller must release *a_out with OsMemFree.
     //
     // a_dictionary contains frequent names and values. Each of them ends with a NUL, and the last

@@ -13,7 +13,7 @@
 // shared pointer.
 class COsFileMonitor : public std::enable_shared_from_this<COsFileMonitor> {
 public:
-    // The arguments of Start and the state of the watch.
+    // Describes the watch, its callback and its state.
     struct Info {
         std::string path;
         EOSSTS (*callback)(void*) = nullptr;

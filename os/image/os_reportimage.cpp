@@ -18,7 +18,7 @@ static constexpr std::string_view s_formats[] = {"", "bw", "gray_8", "rgb_24"};
 
 static EOSIMAGECOMPRESSION ParseCompression(std::string_view a_keyword)
 {
-    // There are several keywords for JPEG, which all begin with "jpeg".
+    // Every keyword that begins with "jpeg" stands for JPEG.
     if (a_keyword.starts_with(s_compressions[OS_IMAGECOMPRESSION_JPEG])) {
         return OS_IMAGECOMPRESSION_JPEG;
     }

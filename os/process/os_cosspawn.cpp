@@ -201,8 +201,8 @@ EOSSTS COsSpawnImpl::Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_
     return status == OS_STS_PEERDIED ? OS_STS_CANCELLED : status;
 }
 
-// Moves the next line from m_unreadOutput to a_buffer. Returns OS_STS_NOTAVAILABLE if
-// m_unreadOutput doesn't contain a complete line. If the line doesn't fit, copies only its
+// Moves the next line from m_unreadOutput to a_buffer. Returns OS_STS_NOTAVAILABLE if more
+// output must be read first. If the line doesn't fit, copies only its
 // beginning, drops the rest, and returns OS_STS_NOROOM.
 EOSSTS COsSpawnImpl::PopLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read)
 {
