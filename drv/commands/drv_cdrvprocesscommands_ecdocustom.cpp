@@ -100,18 +100,23 @@ static constexpr DrvCommand s_commands[] = {
     DRV_FORWARDED("ecdocustomdelete", "Deletes a custom color.",
                   .example = "<ecdo>pink note</ecdo>", .prerequisite = "<ecdocustomnew>"),
     DRV_FORWARDED("ecdocustomexport",
-                  "Saves the custom colors in a file. The device library defines the element that "
-                  "names this file."),
+                  "Saves the custom colors in a file. Which element contains the name of the file "
+                  "depends on the scanner model."),
     DRV_FORWARDED("ecdocustomimport",
-                  "Loads custom colors from a file, which is named as in `<ecdocustomexport>`."),
+                  "Loads custom colors from a file. Which element contains the name of the file "
+                  "depends on the scanner model."),
     DRV_FORWARDED("ecdocustomnew", "Creates a custom color.", .example = "<ecdo>pink note</ecdo>"),
     DRV_FORWARDED("ecdocustomrename", "Renames a custom color.",
                   .example = "<ecdo>pink note</ecdo><newecdo>rose</newecdo>",
                   .prerequisite = "<ecdocustomnew>"),
     DRV_FORWARDED("ecdocustomreset", "Undoes all changes of custom colors that you haven't saved."),
     DRV_FORWARDED("ecdocustomsave", "Saves the custom color."),
-    DRV_FORWARDED("ecdocustomsettingsmultiple", "Changes the settings of several custom colors."),
-    DRV_FORWARDED("ecdocustomsettingssingle", "Changes the settings of a single custom color."),
+    DRV_FORWARDED("ecdocustomsettingsmultiple",
+                  "Changes the settings of several custom colors. The elements of this command "
+                  "depend on the scanner model."),
+    DRV_FORWARDED("ecdocustomsettingssingle",
+                  "Changes the settings of a single custom color. The elements of this command "
+                  "depend on the scanner model."),
     DRV_FORWARDED("getecdocustom", "Returns the list of the custom colors."),
     {.name = "ecdocustomlearnvariability",
      .states = DRV_IN_ALL,

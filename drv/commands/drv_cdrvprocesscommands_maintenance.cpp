@@ -176,7 +176,7 @@ static constexpr DrvCommand s_commands[] = {
      .states = DRV_IN_INITIALIZED | DRV_IN_DIAGNOSTIC,
      .stateInAnyCase = DRV_STATE_INITIALIZED,
      .exit = DrvCallHandler<&DrvMaintenanceCommands::ExitDiagnosticend>,
-     .about = "Ends the diagnostic mode. All parts work normally again."},
+     .about = "Ends the diagnostic mode. All parts of the scanner work normally again."},
 };
 constexpr DrvCommandGroup g_drvMaintenanceCommands =
     DrvCreateCommandGroup<DrvMaintenanceCommands, s_commands>();

@@ -228,7 +228,7 @@ static constexpr DrvCommand s_commands[] = {
      .about =
          "Releases the scanner after `<resourcelock>`. From then until the session ends, the "
          "driver reserves the scanner only during scans, and not during other commands. So send "
-         "this command only when you have finished."},
+         "this command only at the end of the session."},
     {.name = "notifydevicestatus",
      .states = DRV_IN_INITIALIZED,
      .scanner = DrvScannerLocking::BY_COMMAND, // must also work while the scanner is offline
