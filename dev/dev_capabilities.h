@@ -76,8 +76,8 @@ private:
     CDevScan& m_scan;
     std::vector<SettingCallback> m_callbacks; // the callbacks that are registered with the database
     std::atomic<EDEVSTS> m_status = DEV_STS_SUCCESS;
-    // If reading the two counters from the scanner has failed, the values that the database
-    // contained then. Otherwise empty. RetryReadSheetCounters doesn't overwrite the database if its
-    // values have changed since then.
+    // Set if the document and sheet counters couldn't be read from the scanner. Contains the values
+    // that the database had at that time. RetryReadSheetCounters does nothing if the database has
+    // other values now.
     std::optional<std::array<int, 2>> m_countersAtFailure;
 };

@@ -105,15 +105,14 @@ public:
     // calls this when the front end fetches events, unless another task is being processed.
     void ApplyChangesFromDeviceLibraries();
 
-    // Starts a session with the scanner. Returns DEV_STS_NOTCOMPLETE if the feeder is offline, but
-    // DEV_STS_SUCCESS if only an additional flatbed is offline. In both cases, neither device can
-    // scan until DEV_EVENT_OPENCOMPLETE is queued.
+    // Starts a session with the scanner. If the feeder or the flatbed is offline, neither can scan
+    // until DEV_EVENT_OPENCOMPLETE is queued. Returns DEV_STS_NOTCOMPLETE if the feeder is offline.
     EDEVSTS SessionBegin();
     // Ends the session and releases the scanner lock. The device libraries keep their own sessions
     // until the next call of SessionBegin or InterfaceClose.
     void SessionEnd();
-    // Calls ResourceEnd and sends the command <sessionbounce> to the feeder. What the scanner does
-    // then depends on its model.
+    // Unlocks the scanner, then sends the command <sessionbounce> to the feeder. The effect of this
+    // command depends on the model.
     void SessionBounce();
 
     // ---- Defined in dev_cdevresource.cpp

@@ -30,8 +30,8 @@ public:
     // Checks which devices have an imaging component.
     void CheckForMirelInterfaceOpen();
     // Decides whether the imaging component of a_device processes the images of the next scan.
-    // IsUsedToScan returns the result. Pass true as a_isConfigOnly if the scanner is configured
-    // without a scan.
+    // IsUsedToScan returns the result. Pass true as a_isConfigOnly if the scanner only gets
+    // settings, and no scan follows.
     void CheckForMirelSetupScan(EDBID_FIRMWARE a_device, bool a_isConfigOnly);
     bool HaveAdf() const { return m_components[DB_ID_FIRMWARE_ENUM_ADF].isPresent; }
     bool HaveFlatbed() const { return m_components[DB_ID_FIRMWARE_ENUM_FLATBED].isPresent; }

@@ -164,8 +164,8 @@ private:
     // The images that the imaging component has created from one of the scanner's images.
     struct MirelOutputs {
         std::string last; // file name of the latest image
-        // True if the imaging component has returned the file of the scanner's image instead of a
-        // new file, and this image was queued. The file must then exist until the front end
+        // True if the front end gets the image file from the device library, because the imaging
+        // component hasn't created a new file. The file must then exist until the front end
         // releases the image.
         bool hasDeviceLibraryFile = false;
     };
@@ -255,8 +255,8 @@ private:
     CImgQueue m_unreleasedImages{96, false}; // images for GetOutput that ImageEnd hasn't released
     CImgQueue m_releasedImages{96, false};   // released images; the scanner must still be notified
     CImgQueue m_scannerMessages{8};          // other messages for the scanner
-    // The time since which it has been unclear whether the first image in m_output is the last of
-    // its sheet. 0 if this is clear.
+    // The driver waits until it knows whether the next image is the last of its sheet. This is the
+    // start of this wait, or 0 if the driver isn't waiting.
     std::chrono::steady_clock::time_point m_undecidedSince;
     bool m_hasReducedStorage = false; // the scanner stores fewer images than requested
     // The image that GetOutput returns next. It stays here until GetOutput has succeeded.

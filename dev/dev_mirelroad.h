@@ -45,8 +45,8 @@ public:
     virtual bool IsReadyForTask() = 0;
     // Returns true if the imaging component will never be ready again.
     bool HasComponentFailed();
-    // Ends an imaging component that hangs. Returns false if that is impossible because the
-    // component runs in this process. Such a component must not be called or unloaded any more.
+    // Ends an imaging component that hangs. Returns false if the component runs in this process,
+    // because it can't be ended there. In this case, never call or unload the component again.
     virtual bool TryKillComponent() = 0;
     // Notifies the imaging component that no more tasks follow. Returns true if the component needs
     // time to end. The destructor then waits for the component.

@@ -19,8 +19,8 @@ using DevElementWriter = std::function<void(COsXmlTask& a_task)>;
 // them out, for example because the reply was lost. Create the object before sending a task.
 class DevUncertainResultDetector {
 public:
-    // Returns true if a task of this thread has had an uncertain result since the object was
-    // created.
+    // Returns true if it is unknown whether a task has succeeded. Checks the tasks that this thread
+    // has sent since the object was created.
     bool HasOccurred() const { return m_shortage.HasOccurred() || m_countAtStart != ms_count; }
     // Records that a task of this thread has had an uncertain result, for example because the reply
     // was lost.
@@ -35,9 +35,8 @@ private:
 // Says whether an operation has begun, such as locking the scanner for a scan. If UNSURE, end the
 // operation before you begin it again.
 enum class DevStartedState { NO, YES, UNSURE };
-// Returns whether the operation that a task such as <resourcebegin> requests has begun. a_status is
-// the status in the reply. a_uncertainResult tells whether the operation may have begun in spite of
-// an error. Create this object before you send the task.
+// Returns whether a task such as <resourcebegin> has begun its operation. a_status is the status in
+// the reply. Create a_uncertainResult before you send the task.
 inline DevStartedState
 DevCheckIfOperationStarted(EDEVSTS a_status, const DevUncertainResultDetector& a_uncertainResult)
 {

@@ -58,8 +58,7 @@ enum EDEVEVENT : unsigned {
 };
 
 // The kind of front end, according to its <callername>: DEV_DRIVER_WIA for `wia`, DEV_DRIVER_STI
-// for `sti`, and DEV_DRIVER_CALLER for all others. Only WIA and STI can use a flatbed without a
-// feeder.
+// for `sti`, and DEV_DRIVER_CALLER for all others.
 enum EDEVDRIVER : int { DEV_DRIVER_CALLER = 1, DEV_DRIVER_WIA = 2, DEV_DRIVER_STI = 3 };
 
 // How to stop a scan.

@@ -75,7 +75,8 @@ extern const std::span<const DpElementHandler> g_dpVersionUser; // dp_creportver
 // Reads the log file whose name is in a_reportXml, and stores its content in *a_reply.log. Does
 // nothing if a_reply.log is null. Returns false if the file can't be read.
 bool DpStoreLogIfRequested(CDispatch& a_reply, const std::string& a_reportXml);
-// Like DpStoreLogIfRequested, for a report about a debug log.
+// Reads the debug log whose file name is in a_reportXml, and stores the content in *a_reply.log.
+// Does nothing if a_reply.log is null. Returns false if the file can't be read.
 bool DpStoreDebugLogIfRequested(CDispatch& a_reply, const std::string& a_reportXml);
 // Stores the results of diagnostic tests in the database. If a_reportXml also names a log file, and
 // a_reply.log isn't null, reads this file into *a_reply.log.

@@ -63,8 +63,8 @@ public:
     // Returns the result of the front end's latest query for a log (<get>). This can be a log of
     // the scanner or of the driver.
     DeviceLog& GetDeviceLog() { return m_deviceLog; }
-    // Carries out the command <resourcelock>, and returns the status for its reply. After a
-    // success, the front end itself locks and unlocks the scanner until the session ends.
+    // Locks the scanner for the front end (<resourcelock>), and returns the status for the reply.
+    // After a success, the driver doesn't lock the scanner again for each command in this session.
     const char* LockScannerForFrontEnd();
     void EndSession();
 

@@ -19,8 +19,8 @@ struct DrvRegion {
 };
 inline constexpr std::array g_drvRegionElements = {"imageoffsetx", "imageoffsety", "imagewidth",
                                                    "imageheight", "imageskewangle"};
-// Returns the region with the name a_name in tasks. "barcodesearchregion" is the region in which
-// the scanner searches for barcodes. Any other name stands for the region of the image.
+// Returns the region in which the scanner searches for barcodes if a_name is "barcodesearchregion".
+// Otherwise, returns the region of the image.
 const DrvRegion& DrvGetImageOrBarcodeRegion(const std::string& a_name);
 
 // Returns a <sortmgrreply> element with a_rulesXml, the rules by which the scanner sorts sheets.

@@ -55,13 +55,11 @@ public:
 
     // Returns null if front ends can change the setting now, otherwise the status for the reply.
     static const char* GetRefusalStatus(const DbSetting& a_setting);
-    // Returns the same setting of the other side of the sheet if both sides must have the same
-    // value, otherwise an empty setting. Call this before you change *a_settingToChange, and pass
-    // the result to CopyToLinkedCameras afterwards.
+    // If both sides of the sheet must have the same value, sets *a_settingToChange to the side that
+    // must be changed first, and returns the setting of the other side. Otherwise, returns an empty
+    // setting.
     //
-    // If both sides must have the same value, the front side must be changed first, except for
-    // DB_ID_CAMERAENABLE. So if *a_settingToChange belongs to the rear side, the function swaps it
-    // with the result.
+    // Call this before you change a setting. Afterwards, pass the result to CopyToLinkedCameras.
     static DbSetting SelectFirstSideAndGetOther(CDatabase& a_database,
                                                 DbSetting* a_settingToChange);
     // Copies the value of a_setting to all cameras that must have the same value. a_linkedSide is
@@ -77,7 +75,7 @@ public:
     // as "success".
     const char* SetCurrentLexicon();
     // Applies a <set> command that changes an area of the sheet: the area of the image, or the area
-    // in which the scanner searches for barcodes.
+    // in which the scanner searches for barcodes. Returns the status for the reply.
     const char* SetRegion();
     // Turns on the windows that the <set> command lists, and turns off all others.
     const char* SetWindowEnabledList();

@@ -76,7 +76,7 @@ struct DrvRequest {
     }
 };
 
-// A function that handles a command. a_group is the object of the command's group.
+// A function that handles a command by calling a member function of a_group.
 template <class Result>
 using DrvHandler = Result (*)(CDrvProcessCommands& a_group, const DrvRequest& a_command);
 template <class Result, class T, class... Call>

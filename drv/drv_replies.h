@@ -37,8 +37,8 @@ public:
         kept.lock.unlock();
     }
 
-    // Returns a copy of a_reply for the calling thread. Returns a_fallback if a_reply is null, or
-    // if there is no memory for the copy.
+    // Returns a copy of a_reply, which is valid until the same thread calls this function again.
+    // Returns a_fallback if a_reply is null, or if there is no memory for the copy.
     const char* StoreReplyCopy(const char* a_reply, const char* a_fallback)
     {
         if (a_reply == nullptr) {

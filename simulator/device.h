@@ -62,7 +62,8 @@ struct Device : ComponentState {
     std::deque<PendingCall> pendingCalls; // calls that the library's thread has to make
     // The names of callbacks whose next call is omitted.
     std::multiset<std::string, std::less<>> suppressedCallbacks;
-    // The names of callbacks that are called once more after the interface was closed.
+    // Callbacks that the simulator still calls after <interfaceclose>, to test how the driver
+    // handles late calls.
     std::vector<std::string> callbacksAfterClose;
 
     // Returns true if this is the simulated device library of a flatbed. The flatbed uses a copy of

@@ -22,8 +22,8 @@ struct Page {
 
     // The top of the area in which the sheet's number is drawn, in 1/1200 inch.
     static constexpr int NumberTop = 560;
-    // The bottom of the area in which the sheet's number is drawn, in 1/1200 inch. Leave some space
-    // below the number, because the class Picture may cut off the lowest part of this area.
+    // The bottom of the area in which the sheet's number is drawn, in 1/1200 inch. Draw the number
+    // well above the bottom, because the class Picture may make the area a few rows shorter.
     static constexpr int NumberEnd = 2000;
 
     // The position of the barcode in 1/1200 inch.

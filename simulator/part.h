@@ -64,9 +64,8 @@ struct ComponentState {
     }
     void Log(std::string_view a_line) const;
 
-    // Executes a script line that only the derived class supports, such as the simulated imaging
-    // component. a_keyword is the first word of the line, and a_arguments contains its arguments.
-    // Returns false if the line is unknown or fails.
+    // Executes a script line that only the derived class supports. a_keyword is the first word of
+    // the line, and a_arguments contains the rest. Returns false if the line is unknown or fails.
     virtual bool ExecuteScriptLineIfKnown(std::string_view a_keyword,
                                           std::string_view a_arguments) = 0;
     // Returns false if the simulator's script ignores a command with this name at the moment. An

@@ -20,8 +20,8 @@ private:
     ComponentState& GetComponentState() OS_REQUIRES(m_lock) override { return m_device; }
     Reply ExecuteCommand(std::string_view a_command, std::string_view a_content)
         OS_REQUIRES(m_lock) override;
-    // Starts the threads if they have work to do. If the interface was closed, calls Close, and
-    // releases a_guard until Close returns: Close waits for m_thread, which needs the lock to end.
+    // Starts the threads if they have work to do. If the interface was closed, releases a_guard,
+    // calls Close, and locks a_guard again.
     void OnStateChanged(OsGuard<OsMutex>* a_guard) OS_UNCHECKED_LOCKING override;
     // The function of m_thread: creates images and calls the driver's callbacks until a_stop
     // requests the end.

@@ -23,7 +23,7 @@ public:
     // task was <interfaceclose>. a_deviceSession is the device session of the open driver, or null
     // if no driver is open.
     bool ProcessTaskAndCheckIfClosing(const char* a_task, CDev* a_deviceSession);
-    // Returns the reply to the last task, or an empty string if the command has no reply. The reply
+    // Returns the reply to the last task, or an empty string if this task has no reply. The string
     // is valid until the next call of ProcessTaskAndCheckIfClosing.
     const char* GetReply()
     {

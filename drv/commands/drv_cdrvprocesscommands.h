@@ -84,7 +84,7 @@ struct DrvCommandGroup {
     std::span<const DrvCommand> commands;
     OsPtr<CDrvProcessCommands> (*createObject)(const DrvParts& a_parts);
 };
-// Returns the group for the class T, whose commands are listed in t_commands.
+// Returns a group with the commands t_commands. An object of the class T executes these commands.
 template <class T, const auto& t_commands>
 constexpr DrvCommandGroup DrvCreateCommandGroup()
 {

@@ -7,9 +7,9 @@
 
 #include "os/document/os_xmlwalk.h"
 
-// Runs a step of the compiler: calls functions of a_step for the elements of a_source, an XML text.
-// a_handlers specifies these functions (see OsXmlCallHandlers). Returns the result of
-// a_step.GetText(), or "" on errors.
+// Converts a_source, an XML text, to the text of a resource. The object a_step does the work.
+// a_handlers names the function of a_step for each XML element (see OsXmlCallHandlers). Returns ""
+// on errors.
 template <class Step>
 std::string DbcRunStep(Step a_step, const std::string& a_handlers, const std::string& a_source)
 {

@@ -22,8 +22,8 @@ struct SwordConversionContext {
 // Converts a_value.word to a_value.number, the value for the setting. Returns false if the word
 // isn't supported.
 //
-// May also change a_value.word, because the reply contains it. For example, the resolution
-// "maximum" is replaced by a number.
+// The reply contains a_value.word. So if the word is a resolution such as "maximum", the function
+// replaces the word by the number that was selected.
 using SwordValueConverter = bool (*)(const SwordConversionContext& a_context, CSwordValue& a_value);
 
 // A row in the table of TWAIN Direct attributes. If there is no `id`, the attribute is accepted but

@@ -34,9 +34,14 @@ public:
     void Bounce();
 
 private:
-    // How much of the doubtful sheet the assistant has received: nothing, images, the end of the
-    // sheet, or the question. ANSWERED means that the question has been answered.
-    enum class SheetProgress { NOTHING, IMAGES, SHEET, QUESTION, ANSWERED };
+    // What has happened to the doubtful sheet so far.
+    enum class SheetProgress {
+        NOTHING,
+        IMAGES,   // the assistant is receiving the images of the sheet
+        SHEET,    // the assistant has received all images of the sheet
+        QUESTION, // the assistant asks the user what to do with the sheet
+        ANSWERED  // the question has been answered
+    };
     // What has to be done after m_lock has been released: images to release, and an answer to send
     // to the scanner.
     struct DeferredActions {

@@ -85,7 +85,7 @@ public:
     // started.
     bool MarkErrorShownAndGetPrevious();
     // Scans sheets from which the scanner learns a custom color. Returns false if the scanner
-    // hasn't learned the color, or if there is no program for the settings window.
+    // hasn't learned the color.
     bool ScanAndLearnCustomColor();
     // Returns true while the scanner learns a custom color that the user has requested in the
     // settings window.

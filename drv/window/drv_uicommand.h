@@ -70,8 +70,8 @@ public:
     CDrvUiCommands(const CDrvUiCommands&) = delete;
     CDrvUiCommands& operator=(const CDrvUiCommands&) = delete;
 
-    // Ends operations that commands of this group have started. Called when the driver closes the
-    // settings window, or ends the window's program.
+    // Ends the operations that this object has started for the settings window. Called when the
+    // driver closes the window, or ends the window's program.
     virtual void EndOperationsStartedByWindow() {}
     // Refuses the command a_request if the settings window has been closed. Returns true if the
     // command has been refused.
@@ -105,7 +105,7 @@ protected:
     CStamp& m_stamps;
 };
 
-// A function that handles a command. a_group is the object of the command's group.
+// A function that handles a command by calling a member function of a_group.
 using DrvUiHandler = void (*)(CDrvUiCommands& a_group, const DrvUiRequest& a_request);
 template <class T>
 T DrvUiDeduceClassOfMember(void (T::*)(const DrvUiRequest&));

@@ -37,8 +37,8 @@ public:
     // a_replyToTaskId. If this is 0, the image isn't a reply. The image file exists until
     // EndPreviewScan is called.
     //
-    // An error turns off the preview mode. Exception: the mode stays on if a_keepsModeAfterFailure
-    // is true and the preview uses the last scanned sheet again instead of a new one.
+    // A failure turns off the preview mode. If a_keepsModeAfterFailure is true, the mode is only
+    // turned off if the preview needed a new sheet.
     void ScanPreview(int64_t a_replyToTaskId, bool a_keepsModeAfterFailure = false);
     // Ends the scan of the preview. Call this when the settings window has loaded the image or
     // doesn't need it.

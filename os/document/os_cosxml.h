@@ -102,8 +102,8 @@ public:
     // Returns the attributes of the element at the cursor, but not more than 64. The last entry of
     // the array has an empty name. The caller must release the array with OsMemFree.
     OsXmlProperty* NodeGetProperty() const;
-    // Copies the value of an attribute of the XML declaration to a_buffer. The name of the first
-    // attribute includes the word before it: "xml version".
+    // Copies the value of an attribute of the XML declaration to a_buffer. To get the version, pass
+    // "xml version" as a_name.
     EOSSTS DocumentGetProperty(const char* a_name, char* a_buffer, int a_size) const;
     // Returns all attributes of the XML declaration, in an array like that of NodeGetProperty.
     OsXmlProperty* DocumentGetProperty() const;

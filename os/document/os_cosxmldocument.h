@@ -148,7 +148,7 @@ private:
 
     EOSSTS JoinPartsOfMixedContents(size_t a_textLength);
 
-    // The text of the document. JoinPartsOfMixedContents appends copies of some contents to it.
+    // The text of the document, followed by a copy of each content in m_mixedContents.
     OsBuffer<char> m_text;
     std::vector<OsXmlMixedContent> m_mixedContents;
     // The number of blanks that Load has removed from the start of the text.

@@ -79,9 +79,10 @@ public:
     int SetTaskBuffer(const char* a_text);
     // Changes the id of the task.
     void SetId(int64_t a_id);
-    // Writes a_replyId into the <task> tag, as the id of the task that this text answers.
+    // Marks this text as the reply to the task with the id a_replyId.
     void SetReplyId(int64_t a_replyId);
-    // Updates the length in the start tag, after a caller has changed the text in the buffer.
+    // Writes the length of the text into the <task> tag. Call this after changing the text in the
+    // buffer.
     void SetBytes();
     // Returns the id of a_task, or 0 if it has none.
     static int64_t GetTaskId(const char* a_task);

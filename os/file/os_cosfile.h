@@ -313,9 +313,10 @@ public:
     // a_callback receives the progress of PackageCreate, and may be null.
     static EOSSTS PackageBegin(OsFilePackageDetails* a_details, bool a_withImages,
                                EOSSTS (*a_callback)(OsFilePackageProgress*), void* a_argument);
-    // Adds a folder, a file, or the files that match a pattern. a_folderInPackage is the folder in
-    // the package to which they are added, or null for the top level. If a_deleteSource is true,
-    // PackageCreate deletes the source files as soon as the package is complete.
+    // Adds a folder, a file, or the files that match a pattern to the files that PackageCreate
+    // packs. a_folderInPackage is their folder in the package, or null for the top level. If
+    // a_deleteSource is true, PackageCreate deletes the source files as soon as the package is
+    // complete.
     //
     // Folders that can't be read are skipped. The function then returns the error for the first of
     // them.

@@ -22,7 +22,7 @@ public:
         EOSSTS status = OS_STS_SUCCESS; // an error if the watched file or folder no longer exists
     };
 
-    // Info::callback is called with the argument a_file.
+    // When a watched file changes, Info::callback is called with the argument a_file.
     explicit COsFileMonitor(COsFile* a_file) : m_file(a_file) {}
 
     // Implements COsFile::MonitorStart. a_patterns is null if a_info.path is a file and not a

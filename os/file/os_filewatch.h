@@ -55,8 +55,8 @@ public:
     // null, *a_list receives a list of the watched files, which says how each file has changed.
     // Initialize *a_list with null before the first call. Later calls free the previous list.
     bool Compare(OsFileSnapshot** a_list = nullptr);
-    // Makes Compare forget the files that it has found to be deleted. Otherwise, it would list them
-    // again each time.
+    // Call this after Compare has listed deleted files. Otherwise, Compare lists these files again
+    // each time.
     void ForgetDeletedFiles();
     // Returns true if a folder is watched, and false if a single file is watched.
     bool IsWatchingFolder() const { return m_file.empty(); }

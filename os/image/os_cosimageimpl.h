@@ -61,8 +61,8 @@ private:
         EOSSTS (COsImageImpl::*write)(const OsImageRequest& a_request, std::string_view a_data);
         // File name extensions. The first one is added to file names without a known extension.
         std::string_view extensions[2] = {};
-        // The first bytes of a file in this format. This and the next two members are set only if
-        // the format can also be read.
+        // The first bytes of a file in this format. The function `parse` reads files that start
+        // with these bytes.
         std::string_view start = {};
         EOSSTS (COsImageImpl::*parse)(std::string_view a_file) = nullptr;
         const char* parser = nullptr; // name of the function `parse` for log messages

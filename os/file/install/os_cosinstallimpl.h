@@ -44,11 +44,11 @@ private:
     // ignores the drivers that would have been deleted by now.
     bool ContainsDriverOfBrand(const OsDriverDeletion& a_deletion, const std::string& a_folder,
                                const std::string& a_driverKind) const;
-    // Returns true if a_folder contains a driver that isn't in the caller's list of products. This
-    // can happen if the caller is older than the driver.
+    // Returns true if a_folder contains a driver that m_products doesn't list for the configured
+    // brand, such as the driver of a new model.
     bool ContainsUnlistedDriver(const std::string& a_folder) const;
-    // Returns true if a_driver is a flatbed driver, and at least one of its models has no driver in
-    // m_drivers.
+    // Returns true if a_driver is a flatbed driver, and m_drivers lacks a driver for at least one
+    // model in a_driver.models.
     bool IsFlatbedWithMissingModelDriver(const OsInstallDriverItem& a_driver);
 
     EOSSTS DeleteDriverAndAccessories(OsDriverDeletion& a_deletion, OsInstallDriverItem* a_driver);
