@@ -37,8 +37,8 @@ public:
     // a_newHead = true to insert the copy at the front, or pass a_after to insert the copy after
     // the record at this address. Add unlocks the list afterwards.
     bool Add(const void* a_data, const void* a_after = nullptr, bool a_newHead = false);
-    // Like Add, but returns a pointer to the new record, or null on failure, and leaves the list
-    // locked. Call Unlock in both cases. Pass a_lock = false if the list is already locked.
+    // Like Add, but returns a pointer to the new record, or null on failure. Always call Unlock
+    // afterwards, even after a failure. Pass a_lock = false if you have already locked the list.
     void* AddAndLock(const void* a_data, const void* a_after, bool a_lock, bool a_newHead);
     // Locks the list and returns the first record, or null if the list is empty. The list stays
     // locked until you call Unlock. Pass a_lock = false if you have already locked the list.

@@ -106,8 +106,8 @@ private:
     void ChangeSettings(const std::function<void(OsLogSettings&)>& a_change);
 
     bool IsTypeLogged(unsigned a_logFlag) const;
-    // Makes each thread search for its slot in m_slots again. Called when a log is created, because
-    // threads may still refer to the slots of a deleted log that had the same address.
+    // Makes all threads forget which element of m_slots they use. Call this function when a log is
+    // created, because the threads may still refer to elements of a deleted log.
     static void ForgetLogLineSlotsOfThreads();
     OsLogLine* GetSlot();
     OsLogLine* AssignLogLineSlot();

@@ -12,8 +12,8 @@
 template <class T, class Delete>
 void OsLeakOnPurpose(std::unique_ptr<T, Delete> a_object)
 {
-    // The list of the objects that this function keeps. Leak checkers don't report these objects,
-    // because the list refers to them.
+    // The list of the objects that were passed to OsLeakOnPurpose. Leak checkers don't report these
+    // objects, because the list refers to them.
     struct Left {
         const void* object;
         const Left* before;

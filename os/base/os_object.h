@@ -172,8 +172,8 @@ OsPtr<T> OsThrowIfNull(OsPtr<T> a_object)
 #define OS_NEED(...) OsThrowIfNull(OS_NEW(__VA_ARGS__))
 
 // Calls a member function of *a_impl, the implementation of a public class such as COsLog. If
-// a_impl is null, logs Impl::ms_noImplMessage and returns a_resultOnError. Handles exceptions like
-// OsCatchExceptions.
+// a_impl is null, logs Impl::ms_noImplMessage and returns a_resultOnError. If the member function
+// throws an exception, does the same as OsCatchExceptions.
 template <class Missing, class Impl, class Deleter, class Operation, class... Args>
 [[gnu::always_inline]] inline auto OsCallImplOr(Missing a_resultOnError,
                                                 const std::unique_ptr<Impl, Deleter>& a_impl,

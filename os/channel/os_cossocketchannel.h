@@ -69,8 +69,8 @@ protected:
     // Returns the folder OS_CFGTAG_ROOT_COMMON_DIRECTORY, or /tmp if it isn't configured. Unlike
     // the log folder, this folder is shared by several programs.
     static std::string GetSharedFolder();
-    // Calls a_remove for each file in a_folder that was created by a server whose process has
-    // ended. The name of the file contains the id of this process.
+    // Calls a_remove for each file in a_folder whose server process has ended. The file name
+    // contains the id of the server process.
     template <class Remove>
     static void RemoveFilesOfEndedServers(const std::string& a_folder, Remove a_remove)
     {

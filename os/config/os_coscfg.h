@@ -90,8 +90,8 @@ struct OsCfgEnvRow {
 
 class COsCfgImpl;
 
-// The configuration of the process. OsServicesStart creates the only object, g_poscfg. The code in
-// os/start determines the folders and loads the values.
+// The configuration of the process. OsServicesStart creates the only object, g_poscfg. The code
+// that loads the configuration values is in os/start.
 class OS_EXPORT COsCfg {
 public:
     // Makes the new object the global object g_poscfg and loads the configuration.

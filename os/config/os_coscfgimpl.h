@@ -55,8 +55,8 @@ private:
         unsigned sectionCount = 0;
         unsigned tagCount = 0;
     };
-    // The original value of an element of CustomKeys::values, which a value from const.ini has
-    // replaced. RestoreValuesReplacedByConstIni restores the original value.
+    // The default value of a key that the program has defined itself. Stored when a value from
+    // const.ini replaces the default value.
     struct ReplacedValue {
         const char** element;
         const char* value;

@@ -19,8 +19,8 @@ using OsDeviceListener = std::function<void(const OsUsbFind& a_device)>;
 struct OsDeviceListForm {
     bool isPnpList = false;  // use the format of pnp.list, not that of the scanner service
     std::string folder = {}; // only write the devices of this model; empty: of all models
-    // If true, omits the records with a static address, but only those of one model. The first
-    // record without a static address determines this model.
+    // If true, searches for the first record without a static address. Then omits all records of
+    // the same model that have a static address.
     bool omitsStaticAddressesOfFoundModel = false;
     bool refreshesStaticIp = false; // decide again whether to list the host name or the address
     bool isRawIpv4 = false;         // for static addresses, write no host name in <ipdns>
@@ -180,12 +180,12 @@ private:
     COsLnk m_devices;
 };
 
-// Writes a <device> element to a_buffer, which can be passed to COsUsb::PnpAdd. The element
-// describes the record a_device. If a_device is null, it describes a USB device with the values of
-// the other arguments, each of which may be null.
+// Writes a <device> element for COsUsb::PnpAdd to a_buffer. The element describes the record
+// a_device. If a_device is null, the element describes a USB device with the values of the other
+// arguments, which may be null.
 //
 // Returns false if the element doesn't fit into the buffer. If the record is incomplete (see
-// COsDeviceList::CreateDeviceList), writes an empty string.
+// OsUsbFind::complete), writes an empty string and returns true.
 OS_EXPORT bool BuildPnpListEntry(char* a_buffer, unsigned a_size, const OsUsbFind* a_device,
                                  const char* a_model, const char* a_friendlyName,
                                  const char* a_deviceType, const char* a_deviceFileName,

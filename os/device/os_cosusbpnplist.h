@@ -35,7 +35,7 @@ public:
     // the first call returns only the changes since Open.
     EOSSTS Poll(std::string* a_change, bool a_includesFeeders = true);
     // Appends the listed devices to a_devices. If a_skipsDevicesOfThisProcess is true, omits the
-    // entries of this process.
+    // devices that this process has added to pnp.list.
     EOSSTS GetDevices(std::vector<OsUsbFind>* a_devices, bool a_skipsDevicesOfThisProcess);
     // Returns OS_STS_SUCCESS if pnp.list contains an entry for a_device, and OS_STS_FILENOTFOUND if
     // it doesn't. Returns OS_STS_BUSY if pnp.list can't be read.

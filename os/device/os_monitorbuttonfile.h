@@ -8,16 +8,16 @@
 // Returns the path of the file that defines the buttons of a model.
 std::string OsButtonFilePath(const std::string& a_model);
 
-// Returns the content of the <button> element with the number a_buttonNumber in a document, or an
-// empty string if there is none.
+// Returns the content of the <button> element whose <buttonnumber> is a_buttonNumber, or an empty
+// string if there is none.
 std::string OsFindButtonXml(const std::string& a_buttonsXml, int a_buttonNumber);
 // Returns the content of the <button> element for the button that the event a_eventXml names, or an
 // empty string. Searches in the model's file (see OsButtonFilePath).
 std::string OsFindButtonXmlInFile(const std::string& a_model, const std::string& a_eventXml);
 
-// Removes all data except the number from buttons whose <program> or <owner> is a path that doesn't
-// exist. If no button that can start a program is left, returns false and doesn't change the text.
+// Clears each button whose <program> or <owner> is the path of a missing file. Only the number of
+// the button remains. If no button that can start a program is left, returns false and doesn't
+// change the text.
 bool OsClearButtonsWithMissingFiles(std::string* a_buttonsXml);
-// Returns true if a_buttonsXml contains a button from which OsClearButtonsWithMissingFiles has
-// removed the data.
+// Returns true if a_buttonsXml contains a button that OsClearButtonsWithMissingFiles has cleared.
 bool OsHasClearedButton(const std::string& a_buttonsXml);

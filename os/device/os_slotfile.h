@@ -42,7 +42,7 @@ public:
     // for each slot. The first string is the file's header.
     //
     // A long text occupies several slots. The string for the first of these slots contains the
-    // complete text. The string for each later slot contains the rest of the text, from there on.
+    // complete text. The strings for the other slots contain only the end of the text.
     EOSSTS Read(std::vector<std::string>* a_slots);
     // Writes a_text to free slots, which then belong to this object. Frees the slots that belonged
     // to this object before. a_fileSlotCount is the number of slots that Read has returned.

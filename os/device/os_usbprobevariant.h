@@ -38,7 +38,8 @@ public:
     bool GetFirst(OsUsbFind* a_device);
     // Like GetFirst, but copies the next record. Returns false after the last one.
     bool GetNext(OsUsbFind* a_device);
-    // Like GetFirst, but the record includes the changes that Online() has found since Probe().
+    // Like GetFirst, but *a_device receives the newer record that Online() has read, if there is
+    // one.
     bool GetFirstOnline(OsUsbFind* a_device) { return GetNextFoundDevice(true, a_device); }
     // Like GetFirstOnline, but copies the next record. Returns false after the last one.
     bool GetNextOnline(OsUsbFind* a_device) { return GetNextFoundDevice(false, a_device); }
@@ -53,8 +54,8 @@ protected:
 
     // Reads the records of a <devicelist>.
     virtual EOSSTS Load(const char* a_deviceListXml, Devices* a_devices) = 0;
-    // Searches for connected devices. a_acceptedDevices contains the devices that the driver
-    // accepts. m_lock isn't held during the call.
+    // Searches for connected devices and adds their records to *a_found. a_acceptedDevices
+    // describes the devices to search for. m_lock isn't held during the call.
     virtual EOSSTS Search(const Devices& a_acceptedDevices, Devices* a_found) = 0;
 
     OsUsbFind GetChosenScanner(); // returns a copy of the chosen scanner's record

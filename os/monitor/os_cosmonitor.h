@@ -64,8 +64,8 @@ public:
     // - a_onlyConnected is true: the connected scanners that users have chosen. This list is empty
     //   except in the monitor of the scanner service.
     // - a_wire is OS_USBWIRE_USB: the scanners that users have chosen, connected or not. In mode
-    //   OS_USBMONITORMODE_CALLBACK, the list instead describes the devices of the installed models
-    //   that use the scanner service, even if no such scanner exists.
+    //   OS_USBMONITORMODE_CALLBACK, the list instead contains all types of devices that the scanner
+    //   service supports.
     // - a_wire is a network connection: all scanners that announce themselves in the network. This
     //   list is empty except in the monitor of the scanner service.
     OsPtr<COsDeviceList> MonitorGetSnapshot(bool a_isFromFiles, bool a_onlyConnected,
@@ -99,7 +99,7 @@ protected:
 
     COsDeviceList m_supportedDevices; // see GetSupportedDevices; if empty, all devices are accepted
     // The scanners that users have chosen. In mode OS_USBMONITORMODE_CALLBACK, this list instead
-    // describes the devices of the installed models that use the scanner service.
+    // contains all types of devices that the scanner service supports.
     COsDeviceList m_chosenDevices;
 
 private:

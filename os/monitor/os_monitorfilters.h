@@ -30,13 +30,12 @@ std::set<std::string> OsGetChosenModelFolders(COsDeviceList& a_chosenDevices);
 // string stands for the default path.
 //
 // If each user now has a separate folder (see COsCfg::UseUsersFolder), the filters in
-// a_legacyFolder are moved to the folder of the current user, or deleted if they aren't needed any
-// more.
+// a_legacyFolder are moved to the folder of the current user. If this user already has filters, the
+// filters in a_legacyFolder are deleted instead.
 bool OsLoadFilters(COsDeviceList& a_chosenDevices, bool a_ignoresFilters,
                    std::string* a_statusReport, std::string a_legacyFolder = {});
 
-// A program that sets up a scanner replaces the filter. If this program was killed before it had
-// finished, restores the previous filter. Does nothing while the program is running.
+// Restores the previous filter if a program was killed while it was setting up a scanner.
 // a_pathWithoutExtension is the path of the filter file without ".filter".
 void OsRestoreFilterAfterCrash(const std::string& a_pathWithoutExtension);
 // Returns the filter of this driver's model, or an empty string if there is none.
@@ -44,7 +43,7 @@ std::string OsReadFilterOfOwnModel();
 
 // A change of the filter, for OsChangeFilter.
 struct OsFilterChange {
-    // The new filter, a <devicelist>. To set up a USB scanner, set this to "usb".
+    // The new filter as a <devicelist>, or "usb" to set up a USB scanner.
     std::string deviceListXml;
     // Names or addresses of a network scanner, separated by spaces. Addresses have dots or consist
     // of 8 hexadecimal digits.
@@ -61,15 +60,14 @@ struct OsFilterChange {
 // - To delete the filter, leave a_change.deviceListXml and a_change.pairingId empty.
 // - To replace the filter, set a_change.deviceListXml to the new <devicelist>, and pass null for
 //   a_addedScannersXml.
-// - To set up a network scanner, set a_change.pairingId.
-// - To set up a USB scanner, set a_change.deviceListXml to "usb".
+// - To set up a network scanner, set a_change.pairingId, and pass a_addedScannersXml.
+// - To set up a USB scanner, set a_change.deviceListXml to "usb", and pass a_addedScannersXml.
 //
-// Waits until the scanner service has found a scanner of the new filter. Doesn't wait if the filter
-// is deleted, or if a USB scanner is set up and a_change.skipsWaiting is true.
+// *a_addedScannersXml receives the <devicelist> of the added scanners. For a_supportedDevices, pass
+// the result of COsMonitor::GetSupportedDevices.
 //
-// To set up a scanner, a_addedScannersXml must not be null. *a_addedScannersXml receives the
-// <devicelist> of the added scanners. a_supportedDevices contains the device records of all
-// installed models.
+// Waits until the scanner service has found a scanner of the new filter, unless
+// a_change.skipsWaiting is true.
 //
 // Returns OS_STS_BUSY if the scanner is in use, or if another program is setting up a scanner.
 // Returns OS_STS_NOTOWNER if the scanner serves another computer.

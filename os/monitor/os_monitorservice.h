@@ -14,8 +14,8 @@ class COsUsbMonitor;
 class OsMonitorService final : public COsMonitor {
 public:
     // Reads the supported devices and the filters; see OsLoadFilters for a_ignoresFilters.
-    // a_statusReport receives a <reportstatus> element. It remains empty after a failure, for
-    // example if another scanner service is running.
+    // *a_statusReport receives a <reportstatus> element. If another scanner service is running,
+    // *a_statusReport isn't changed.
     OsMonitorService(bool a_ignoresFilters, std::string* a_statusReport);
     ~OsMonitorService() override;
 

@@ -13,8 +13,8 @@
 class COsStaticip {
 public:
     // a_chosenDevices contains the scanners that users have chosen, and a_connectedDevices those
-    // that are connected. Both lists must outlive this object. Pass true for a_writesNetList if no
-    // other search writes the file "net.list".
+    // that are connected. Both lists must outlive this object. If a_writesNetList is true, this
+    // object writes the file "net.list". Pass false if a COsDnsMonitor writes this file.
     COsStaticip(COsDeviceList& a_chosenDevices, COsDeviceList& a_connectedDevices,
                 bool a_writesNetList)
         : m_chosenDevices(a_chosenDevices), m_connectedDevices(a_connectedDevices),

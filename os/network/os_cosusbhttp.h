@@ -62,8 +62,8 @@ public:
     // Returns OS_STS_NOTOWNER if another computer uses the scanner, and OS_STS_FILENOTFOUND if
     // there are no buttons.
     EOSSTS PostApiScannerEvent(bool a_sendsButtons, bool a_evenIfUnchanged);
-    // Removes this computer's buttons from the panel. If a_retriesWhileBusy is true, tries again
-    // while the scanner is busy. a_drains is ignored.
+    // Removes the buttons that this computer has added to the scanner's panel. If
+    // a_retriesWhileBusy is true, tries again while the scanner is busy. a_drains is ignored.
     //
     // If a_retriesWhileBusy and a_takesRegistrationLock are both true, first waits until no other
     // thread reads the scanner's settings or changes the buttons.

@@ -43,8 +43,6 @@ struct WebApiData {
     std::string enableSsl; // "on" if the scanner requires TLS
 };
 
-// Converts the status of a scanner from JSON to WebApiData and back, and to device records. The
-// class has no state.
 class COsWebApi {
 public:
     // Reads a JSON text into a_data. Values that the text doesn't contain remain unchanged, or are

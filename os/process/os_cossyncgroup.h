@@ -76,15 +76,12 @@ struct OsSyncGroup {
 
     // Hold an OsSyncGroupLock while you call any of the following functions.
 
-    // Adds a COsSync object of this process to `objects`, as a user of the event or mutex a_name.
-    // *a_objectIndex receives its index in `objects`, which Unregister and other functions need.
+    // Adds an entry to `objects` for a COsSync object that uses the event or mutex a_name.
+    // *a_objectIndex receives the index of this entry.
     //
     // If the event or mutex doesn't exist, OS_SYNCMODE_CREATE creates it, and OS_SYNCMODE_OPEN
-    // returns OS_STS_FILENOTFOUND.
-    //
-    // If it exists, the object uses the existing event or mutex. Exception: if this group can
-    // contain several events and mutexes (OS_SYNCSTRUCT_GROUP), OS_SYNCMODE_CREATE returns
-    // OS_STS_ALREADYEXISTS.
+    // returns OS_STS_FILENOTFOUND. If the event or mutex exists in a group of the type
+    // OS_SYNCSTRUCT_GROUP, OS_SYNCMODE_CREATE returns OS_STS_ALREADYEXISTS.
     EOSSTS Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name,
                     unsigned* a_objectIndex);
     // Removes the COsSync object with the index a_objectIndex from `objects`, and releases the

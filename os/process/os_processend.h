@@ -14,12 +14,12 @@
 // exit().
 inline constexpr int g_osEndingSignals[] = {SIGHUP, SIGINT, SIGQUIT, SIGTERM};
 
-// Makes the process call a_exitFunction when it exits or unloads this library. A forked child
-// process calls a_exitFunction only if the child itself has called OsRegisterExitHandler.
+// Makes the process call a_exitFunction once, when the process exits or unloads this library. A
+// forked child process calls a_exitFunction only if the child itself has called
+// OsRegisterExitHandler.
 //
-// Call OsRegisterExitHandler again after each task of the host process. The process still calls
-// a_exitFunction only once, but possibly earlier: before the exit handlers that other libraries
-// have registered during the task (see OsMoveExitHandlerToFront).
+// Call OsRegisterExitHandler again after each task of the host process. Other libraries may have
+// registered exit handlers during the task, and a_exitFunction must run before these handlers.
 void OsRegisterExitHandler(void (*a_exitFunction)());
 // Registers the exit handler of this library again, so that it runs before the exit handlers of
 // other libraries. Call this function when another library may have registered exit handlers or

@@ -26,14 +26,17 @@ OS_EXPORT void OsServicesSetXml(const char* a_argumentsXml);
 // text with the addresses of three arrays, as hexadecimal numbers:
 //     <cfgsectionptr>  the sections, an array of OsCfgNamedId
 //     <cfgtagptr>      the keys, an array of OsCfgNamedId
-//     <cfgdataptr>     the default values: const char* values[section - 1000][key - 1000]
+//     <cfgdataptr>     the default values: const char* values[sectionCount + 1][keyCount + 1]
+//
+// The sections have the numbers 1001, 1002 and so on, and so do the keys. For example, values[2][1]
+// is the default value of the key 1001 in the section 1002.
 OS_EXPORT void OsServicesStart(const char* a_configKeysXml);
 // Ends the caller's use of the OS services. They stop when this function has been called once for
 // each start.
 OS_EXPORT void OsServicesStop();
 // Sets the <arguments> text for the programs that this process starts and the libraries that it
-// loads. The new text is a_arguments. If a_arguments is null, the text is created from these
-// arguments:
+// loads. If a_arguments isn't null, it contains the new text. Otherwise, the text is created from
+// these arguments:
 // - a_logPath: the log folder
 // - a_logModel: the scanner model to which the text applies
 // - a_rootPath: the data folder
@@ -42,10 +45,11 @@ OS_EXPORT void OsServicesStop();
 //
 // If a_logPath, a_logModel or a_rootPath is null, its current value is kept.
 //
-// If a_logLevel is null, the debug level of the log doesn't change. Otherwise, it is set to the
-// <loglevel> in a_arguments, or to a_logLevel if a_arguments is null.
+// If a_logLevel isn't null, the function also sets the debug level of the log. The new level is the
+// <loglevel> in a_arguments, or a_logLevel if a_arguments is null.
 //
-// The function does nothing if g_szOsXml contains <inherit>false</inherit>.
+// If the <arguments> text of this process (g_szOsXml) contains <inherit>false</inherit>, the
+// function does nothing.
 OS_EXPORT void OsServicesSetArguments(const char* a_logPath, const char* a_logModel,
                                       const char* a_logLevel, const char* a_arguments,
                                       const char* a_rootPath, bool a_fromInterfaceOpen,

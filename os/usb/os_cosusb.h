@@ -78,7 +78,8 @@ public:
     // Returns the first device that the last search has found, without a new search. Returns
     // OS_STS_NOTHING if there is none.
     EOSSTS FindFirstDeviceSelection(OsUsbFind* a_device);
-    // Returns the next device that the last search has found, or OS_STS_NOTHING after the last one.
+    // Like FindFirstDeviceSelection, but returns the next device, or OS_STS_NOTHING after the last
+    // one.
     EOSSTS FindNextDeviceSelection(OsUsbFind* a_device);
     // Returns the first device in the <devicelist> that was passed to Init, or OS_STS_NOTHING if
     // there is none.

@@ -195,7 +195,8 @@ private:
     std::atomic<bool> m_hasScanner = false;  // only changes with m_lock held
     std::atomic<bool> m_isOpen = false;      // also true while the scanner is disconnected
     std::atomic<bool> m_isConnected = false; // only changes with m_lock held
-    // True while a thread that has detected a lost connection waits for m_lock.
+    // Set by a thread that has detected a lost connection. Other threads then stop waiting for the
+    // scanner.
     std::atomic<bool> m_isConnectionLost = false;
     std::atomic<bool> m_isClosing = false;
     std::atomic<bool> m_isReady = false;

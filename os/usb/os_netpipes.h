@@ -47,9 +47,8 @@ public:
     // Returns the default time-out of a pipe in milliseconds; 0 means no limit. The scanner can
     // request a longer time-out.
     unsigned Timeout(EOSUSBPIPE a_pipe) const override;
-    // Tries to change the size of the socket's receive buffer to a_wantedSize bytes. If the system
-    // grants fewer bytes, returns this number. Otherwise returns a_wantedSize, even if the size
-    // can't be changed.
+    // Requests a receive buffer of a_wantedSize bytes for the socket. If the system provides a
+    // smaller buffer, returns the size of this buffer.
     unsigned NegotiateTransferSize(unsigned a_wantedSize) override;
 
 private:

@@ -158,11 +158,10 @@ public:
 
     // ---- Shared blocks: memory that several processes share by mapping the same file
 
-    // Creates a shared block, whose content is the file a_path. Maps the requested part of the
-    // block into memory, and returns the address of this part, or null on failure. Release the
+    // Creates or opens a shared block: the first a_size bytes of the file a_path. Maps a part of
+    // the block into memory, and returns the address of this part, or null on failure. Release the
     // block with Free.
-    // - a_size: length of the block, that is, how many bytes of the file belong to it, from the
-    //   start of the file. 0 or -1 stands for the length of the file.
+    // - a_size: length of the block. 0 or -1 stands for the length of the file.
     // - a_offset: position of the mapped part in the file.
     // - a_mappedSize: length of the mapped part in bytes. The mapped part never extends beyond the
     //   end of the block. 0 or -1 stands for the rest of the block, and is allowed only with
@@ -206,8 +205,9 @@ public:
     // Copies the properties of the shared block with the path a_path to *a_settings. If a_quiet
     // isn't 0, an unknown block isn't logged as an error.
     EOSSTS GetSettings(const char* a_path, OsMemSettings* a_settings, int a_quiet);
-    // Copies the properties of the block with the address a_address to *a_settings. Cast a char* to
-    // const void*. Without the cast, the other GetSettings is called, which expects a path.
+    // Copies the properties of the block with the address a_address to *a_settings. If the address
+    // is a char*, cast it to const void*. Otherwise the other GetSettings is called, which expects
+    // a path.
     EOSSTS GetSettings(const void* a_address, OsMemSettings* a_settings, int a_quiet);
     // Makes a block read-only or writable again. Works only for shared blocks and for blocks that
     // were allocated with OS_LOGFLAG_PAGES.

@@ -147,9 +147,10 @@ private:
     // Moves a block from the table to *a_block. Returns false if the block isn't in the table.
     // *a_counters receives the new statistics; a_counters may be null.
     bool RemoveFromTable(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters);
-    // Searches the table for a ThreadSafeAlloc block whose thread has ended, or whose
-    // OsMemExtraData::name starts with a_keyPrefix. Moves this block to *a_removedBlock. Returns
-    // false if there is no such block. An empty a_keyPrefix matches no block.
+    // Searches the blocks that ThreadSafeAlloc has created. Selects a block whose thread has ended,
+    // or whose OsMemExtraData::name starts with a_keyPrefix. Moves this block from the table to
+    // *a_removedBlock. Returns false if there is no such block. An empty a_keyPrefix matches no
+    // block.
     bool RemoveFreeableBlockFromTable(const std::string& a_keyPrefix, OsMemBlock* a_removedBlock,
                                       OsMemCounters* a_counters);
     // Like RemoveFromTable, but for callers that have locked m_lock.

@@ -198,9 +198,8 @@ public:
     // RegisterLanguage. Variants that OS_LANGREGISTER_SUBLANGUAGES has added aren't accepted. If
     // a_tryNeutral is true, also tries the neutral language of a_language.
     //
-    // *a_lexicon receives the keyword of the returned language, such as "en_usa". Set *a_lexicon to
-    // "" before the call, because the function fails if *a_lexicon is null. a_lexicon itself may be
-    // null.
+    // If a_lexicon isn't null, *a_lexicon receives the keyword of the returned language, such as
+    // "en_usa". Before the call, set *a_lexicon to "", not to null.
     EOSLANGUAGE CheckLanguageAndNeutral(EOSLANGUAGE a_language, bool a_tryNeutral,
                                         const char** a_lexicon) const;
     EOSLANGUAGE CheckLanguageAndNeutral(const char* a_name, bool a_tryNeutral,
@@ -275,7 +274,7 @@ public:
     // small. Returns the number of characters written, including the NUL, or 0 if a character can't
     // be converted.
     static int CopyUnicodeFromMultibyte(wchar_t* a_dst, int a_size, const char* a_src);
-    // Like CopyUnicodeFromMultibyte, but returns 0 if the result is an empty string.
+    // Like CopyUnicodeFromMultibyte, but returns 0 instead of 1 if the result is an empty string.
     static int CopyUnicodeFromString(wchar_t* a_dst, int a_size, const char* a_src);
     // Converts wide characters to the encoding of the locale, and cuts the text if a_dst is too
     // small. Returns the number of bytes written, including the NUL, or 0 if a character can't be

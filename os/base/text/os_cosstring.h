@@ -28,8 +28,8 @@ class OS_EXPORT COsString {
 public:
     static char* SStrCpy(char* a_dst, size_t a_size, const char* a_src); // null on failure
     static void SStrCat(char* a_dst, size_t a_size, const char* a_src);
-    // Copies at most a_count characters like strncpy: if a_src has a_count or more characters, no
-    // NUL is added.
+    // Copies at most a_count characters. Like strncpy, adds no NUL if a_src has a_count or more
+    // characters. a_size is the size of a_dst.
     static void SStrNcpy(char* a_dst, size_t a_size, const char* a_src, size_t a_count);
     static void SStrNcat(char* a_dst, size_t a_size, const char* a_src, size_t a_count);
     static void SWcsCpy(wchar_t* a_dst, size_t a_size, const wchar_t* a_src);
@@ -128,8 +128,8 @@ public:
     // Splits a version, such as "3.2" or "03020000", into its numbers. Missing numbers become 0.
     static EOSSTS StrConvertVersionToFields(const char* a_text, int* a_major, int* a_minor,
                                             int* a_patch, int* a_build);
-    // Writes a version as text: in the form "3.2" if a_dotted is true, otherwise in the form
-    // "03020000".
+    // Writes a version as text. If a_dotted is true, the text is "3.2.1.4", or shorter if the last
+    // numbers are 0, such as "3.2". Otherwise the text is "03020104".
     static int StrConvertVersionFromFields(char* a_dst, size_t a_size, bool a_dotted, int a_major,
                                            int a_minor, int a_patch, int a_build);
     // Converts the version a_text to the form "3.2" if a_dotted is true, otherwise to the form
@@ -157,8 +157,8 @@ public:
 
 OS_GLOBAL(COsString, g_posstring);
 
-// Copies as much of a_src as fits, and always adds a NUL. Returns false if the text was cut.
-// Doesn't log that: use this function for text from outside the library that may be too long.
+// Copies as much of a_src as fits, and always adds a NUL. If a_src is too long, returns false, but
+// doesn't log an error.
 bool OsStrCopyOrTruncate(char* a_dst, size_t a_size, std::string_view a_src);
 
 // Returns the part of a list before the first separator, or the complete list if there is no
