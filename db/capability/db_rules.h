@@ -50,8 +50,8 @@ struct DbCondition {
     bool isNegated = true;
     bool requiresChangeable = false; // also requires DB_ACCESS_READWRITE
     DbCameraScope cameraScope = DbCameraScope::OWN;
-    // If `id` is DB_ID_UNDEFINED, this function checks the condition. Without a function, the
-    // condition is met.
+    // Checks the condition if `id` isn't set. If this function isn't set either, the condition is
+    // always met.
     bool (*customCheck)(const CDbDatum& a_ruleOwner) = nullptr;
 
     // Returns true if the condition is met. a_ruleOwner is the setting whose rule contains the
@@ -100,8 +100,8 @@ constexpr DbCondition AndChangeable(DbCondition a_condition)
     return a_condition;
 }
 
-// Returns a condition that is met if at least one of the two cameras on the same side meets
-// a_condition. The side is that of the setting whose rule contains the condition.
+// Makes a_condition also check the other camera on the same side. It is enough if one of the two
+// cameras meets the condition.
 constexpr DbCondition OnSameSide(DbCondition a_condition)
 {
     a_condition.cameraScope = DbCameraScope::SIDE;
@@ -194,17 +194,15 @@ struct DbRules {
     bool isDefaultMin = false;     // the default value is always the minimum
     bool isLimitedBySheet = false; // the maximum is at most the length of the sheet
     bool isOptional = false; // if the model has no such list or limits, the built-in ones remain
-    // If true, the model and the front end can exclude values of this setting (see
-    // CDbEnum::FixDefault). Only needed for machine settings whose row sets `requiredKeys`,
-    // `alternativeKeys`, `list` or `access`: values of other settings can be excluded anyway.
+    // If true, the model and the front end can exclude values of this machine setting (see
+    // CDbEnum::FixDefault). Values of camera settings can always be excluded.
     bool hasExcludableValues = false;
 
     // Either these rules or the function `access` determine the access of the setting.
     std::initializer_list<DbAccessRule> accessRules = {};
     void (*access)(CDbDatum& a_datum) = nullptr;
-    // Additional settings to whose changes this setting reacts, no matter for which camera they
-    // change. List the settings that `access` and other functions of this row read. The settings in
-    // `accessRules` and DbValueRule::change are added automatically.
+    // This setting reacts when one of these settings changes for any camera. List all settings that
+    // functions such as `access` read. The settings in `accessRules` are added automatically.
     std::initializer_list<EDBID> triggers = {};
 
     // Values that this setting gets when certain settings change.
@@ -240,8 +238,8 @@ bool DbAdaptListAndCheckSupport(CDbEnum& a_enum, const DbRules& a_rules);
 bool DbAdaptLimitsAndCheckSupport(CDbRange& a_range, const DbRules& a_rules);
 // Determines the access of a_setting from its row a_rules. Called by FixAccess.
 void DbApplyAccessRules(CDbDatum& a_setting, const DbRules& a_rules);
-// Lets a_setting react to a change of a_changed. a_rules is the row of a_setting. Called by
-// ReactToChange.
+// Adapts a_setting after the setting a_changed has changed. a_rules contains the rules of
+// a_setting.
 void DbReactToChange(CDbDatum& a_setting, const DbRules& a_rules, const CDbDatum& a_changed);
 // Returns the settings that trigger a reaction of the setting a_ownId when they change. a_rules is
 // the row of a_ownId.
@@ -249,8 +247,8 @@ std::vector<EDBID> DbGetTriggerSettings(EDBID a_ownId, const DbRules& a_rules);
 // a_rules is the row of a setting. Returns true if the access of this setting can depend on the
 // access of other settings, and not only on their values.
 bool DbReactsToAccessChanges(const DbRules& a_rules);
-// a_rules is the row of a setting that reacts to the setting a_changedId. Returns true if, for the
-// camera a_ownBin, the setting reacts when a_changedId changes for the camera a_changedBin.
+// Returns true if a change for the camera a_changedBin affects the camera a_ownBin. a_changedId is
+// the changed setting. a_rules contains the rules of the setting that reacts.
 bool DbReactsToSettingOfCamera(EDBBIN a_ownBin, const DbRules& a_rules, EDBID a_changedId,
                                EDBBIN a_changedBin);
 
@@ -316,8 +314,8 @@ private:
 // For DbHasTriggers: the type of the result shows which class defines a member function.
 template <class Function, class Class>
 Class* DbDeduceClassOfMember(Function Class::*);
-// Returns false if the class T overrides ReactToChange, but neither GetTriggerSettings nor the row
-// a_rules names the settings to which it reacts.
+// Returns false if the class T overrides ReactToChange without naming the settings to which T
+// reacts. GetTriggerSettings or a_rules must name these settings.
 template <class T, class Base>
 constexpr bool DbHasTriggers(const DbRules& a_rules = {})
 {

@@ -4,13 +4,11 @@
 
 #include "db/capability/db_rules.h"
 
-// A setting for which users select several values from a list. Both cameras on a side share the
-// selection. If both sides are scanned and must have the same settings, the rear cameras get the
-// selection of the front cameras.
+// A setting for which users select several values from a list. Both cameras on a side have the same
+// selection.
 //
-// DbRules::triggers of such a setting must contain the setting itself. If it also contains
-// INPUTDOCUMENT or SIDESDIFFERENT, a change of these settings copies the selection to the rear
-// cameras.
+// Name the setting itself in DbRules::triggers, so that a new selection is copied to the other
+// camera on the side.
 class CDbSelection : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;

@@ -64,8 +64,8 @@ public:
     // `reply` of <task> in the reply.
     void SetReplyId(int64_t a_id);
     int64_t GetReplyId() const;
-    // Writes the start of a reply with a status to a_task, or to GetXmlTask() if a_task is null. If
-    // a_isComplete is true, also writes the end.
+    // Begins a new reply with the status a_status. If a_isComplete is true, also ends the reply.
+    // a_task is the object that writes the reply, or null for GetXmlTask().
     void CreateTaskReportStatus(const char* a_status, COsXmlTask* a_task, bool a_isComplete);
 
     // Stores a message from the imaging component to the device library if a_isFromImaging is true,
@@ -145,10 +145,10 @@ public:
 
     // Loads the labels of all settings and values in the current language.
     void UpdateLabels();
-    // Returns a text for users in their language, or a_fallback if there is no text named a_name.
+    // Returns the text named a_name in the user's language, or a_fallback if there is no such text.
     //
-    // To enumerate all texts, pass the indexes 0, 1, 2 and so on until the result is a_fallback.
-    // The result consists of the name, a null character and the text.
+    // If a_index is 0 or higher, a_name is ignored. The result then consists of the name of the
+    // text with this index, a null character and the text itself.
     std::string LabelGet(const char* a_name, const char* a_fallback, int a_index = -1);
 
     // ---- Defined in load/db_cdatabasepass.cpp
@@ -190,19 +190,20 @@ public:
 
     // ---- Defined in db_cdatabasedefault.cpp
 
-    // Replaces the default list of a_enum with the supported values, except "none" if
-    // a_isNoneSkipped is true. If a_prefix is "mirel", these are the values that the imaging
-    // component supports. If a_prefix is null, these are the values that the scanner supports.
+    // Makes a_enum offer all supported values, except "none" if a_isNoneSkipped is true. If
+    // a_prefix is "mirel", these are the values that the imaging component supports. If a_prefix is
+    // null, these are the values that the scanner supports.
     //
-    // The access becomes DB_ACCESS_READWRITE, or DB_ACCESS_UNDEFINED if the new list is empty.
+    // Sets the access of a_enum to DB_ACCESS_READWRITE, or to DB_ACCESS_UNDEFINED if a_enum then
+    // offers no value.
     void BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_prefix, bool a_isNoneSkipped);
-    // Removes unsupported values from the default list of a_enum (see CDbEnum). Config() lists the
-    // values that the model supports. a_device selects the list of the feeder, that of the flatbed,
-    // or the common list. If a_prefix is "mirel", uses the list of the imaging component.
+    // Removes unsupported values from a_enum. If a_prefix is "mirel", these are the values that the
+    // imaging component doesn't support. If a_prefix is null, these are the values that the scanner
+    // doesn't support.
     void FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_device,
                                     const char* a_prefix = nullptr);
-    // Replaces the default list of a_enum. The new list contains the values from a_first to a_last
-    // that are also in the list a_listName of Config(), in numerical order.
+    // Makes a_enum offer the values from a_first to a_last that the model supports. Config() lists
+    // the supported values under the name a_listName.
     void BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int a_last,
                                       const char* a_listName, EDBCONFIGTARGET a_device);
     // Returns the values of a_enum that the model lists under a_listName, in the alphabetical order
@@ -239,8 +240,8 @@ public:
     // support this language. If a_isForDeviceLibrary is false, checks the imaging component
     // instead.
     const char* UseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_device);
-    // Returns true if the scan uses a flatbed that has its own device library. If a_isAnyFlatbed
-    // is true, other flatbeds count, too.
+    // Returns true if the scan uses the flatbed. If a_isAnyFlatbed is false, the flatbed only
+    // counts if it has its own device library.
     bool NeedScanFromFlatbed(bool a_isAnyFlatbed);
     // Returns true if the paper source doesn't include the flatbed.
     bool IsPapersourceADFSpecific();
@@ -263,8 +264,8 @@ public:
     void SetAccessMetersAndCals(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly,
                                 const char* a_key, const char* a_listName);
     // Sets the access of a_setting to DB_ACCESS_READWRITE if the selected device has the meter
-    // a_keyword, otherwise to DB_ACCESS_HIDDEN. If a_isFeederOnly is true, a flatbed that doesn't
-    // list its meters is assumed not to have this meter.
+    // a_keyword, otherwise to DB_ACCESS_HIDDEN. Pass true as a_isFeederOnly if flatbeds usually
+    // don't have this meter.
     void SetAccessMeters(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly);
     // Sets the access of a_setting to DB_ACCESS_READWRITE if the selected device (GetFirmware)
     // supports the diagnostic test a_keyword, otherwise to DB_ACCESS_HIDDEN.
@@ -317,8 +318,8 @@ public:
     // The lines contain formats such as "YYYY-MM-DD" instead of the date and the time.
     EDBSTS ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
                                    const DbPrintedText& a_printedText);
-    // Returns in a_text what the imprinter prints for a_code, a character that stands for a part of
-    // its text. For example, S stands for the counter.
+    // Each part of the printed text has a code, such as S for the counter. Returns in a_text what
+    // the imprinter prints for the code a_code.
     EDBSTS ConvertPrinterSequenceToSimulation(char a_code, std::string* a_text);
     // Like ConstructPrinterStrings, but for the lines that are stamped into images. Their length
     // isn't checked.
@@ -397,8 +398,8 @@ public:
     // Sets IMAGESDIFFERENT to true if a scan with the current settings can deliver both bitonal and
     // color images of the same side. Otherwise, sets IMAGESDIFFERENT to false.
     //
-    // Pass true as a_isCopySkipped after a profile was applied, so that both image types keep the
-    // values from the profile.
+    // Pass true as a_isCopySkipped after a profile was applied. Otherwise, CopyImagesDifferent
+    // could replace values of the profile.
     void FixImagesDifferent(bool a_isCopySkipped);
     // If the model can't fill edges, sets the access of a_setting, which is a setting for filled
     // edges, to DB_ACCESS_UNDEFINED. Returns the access of a_setting.
@@ -412,8 +413,8 @@ public:
     // Copies the value of a_source to a_target, and usually also the list of values or the limits.
     // a_source and a_target are the same setting for the same image type, but on different sides.
     EDBSTS CopySideToSide(const DbSetting& a_target, const DbSetting& a_source);
-    // Copies the value of a_source to a_target, and usually also the limits of a number. a_source
-    // and a_target are the same setting on the same side, but for different image types.
+    // Copies a setting from one image type to the other. a_source and a_target are the same setting
+    // on the same side.
     EDBSTS CopyImageToImage(const DbSetting& a_target, const DbSetting& a_source);
     // Copies the settings of the camera a_source to the camera a_target, as far as a_target
     // supports the values.
@@ -453,18 +454,17 @@ public:
     // Returns the value that is sent to the device for a_frame, a setting for the scanned area such
     // as FRAMEWIDTH. If the area extends beyond the largest sheet, the area is reduced.
     int GetAdjustedFrame(CDbDatum* a_frame);
-    // Returns how far down the sheet the cameras scan: the largest sum of FRAMEYOFFSET and
-    // FRAMEHEIGHT. a_setting is the setting whose value is being calculated, such as PAGESIZELIMIT.
+    // Returns how far down the sheet the cameras scan. a_setting is the setting that needs this
+    // length, such as PAGESIZELIMIT.
     //
-    // If a_setting is SUPPORTEDSIZES or WINDOWSIZE, returns the height of the paper size that is
-    // selected in this setting. If the cameras have different paper sizes, returns the largest
-    // height.
+    // If a_setting is SUPPORTEDSIZES or WINDOWSIZE, returns the height of the selected paper size
+    // instead.
     int GetHeightMax(CDbDatum* a_setting);
     // Returns true if the cropping mode a_croppingMode uses the settings for the scanned area, such
     // as FRAMEWIDTH.
     static bool IsCroppingBoxAllow(int a_croppingMode);
-    // Returns true if a scanned area with a paper size, such as A4, is centered between the left
-    // and the right edge of the sheet. This depends on a_croppingMode and on the paper source.
+    // If the user selects a paper size, such as A4, the scanned area gets this size. Returns true
+    // if the area is then centered between the left and the right edge of the sheet.
     static bool IsCroppingBoxAlignmentCenter(int a_croppingMode);
     // Returns the cropping mode that a preview uses instead of a_croppingMode. Only call this
     // during a preview.

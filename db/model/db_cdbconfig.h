@@ -43,7 +43,7 @@ public:
     struct Empty {};
     explicit CDbConfig(Empty) {}
 
-    // Adds a key without a value. a_device is the device that the key describes.
+    // Adds the key for a feature that the scanner has, such as "duplex".
     void Add(std::string_view a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
     // Deletes a key and its value.
     void Delete(std::string_view a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
@@ -126,8 +126,7 @@ public:
     // If a_model is null, this object must already contain the model's name (the key "model").
     //
     // Pass false as a_isDeviceOnline if the feeder or the flatbed is offline. This function then
-    // ignores the inquiries of a flatbed with its own device library, because this flatbed may have
-    // been disconnected.
+    // ignores the inquiries of the flatbed, because the flatbed may have been disconnected.
     //
     // Calls a_sorterReceiver with the inquiry of the feeder. a_sorterReceiver may be empty.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,

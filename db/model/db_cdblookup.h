@@ -35,8 +35,8 @@ struct DbLookup2 {
 
 class CDbLookup {
 public:
-    // Loads the records of all settings from the library's resource, or from a_xml, which has the
-    // same format. The previous records are deleted, unless an error occurs.
+    // Loads the records of all settings from a_xml. If a_xml is empty, loads the records that
+    // `scancore.so` contains. If an error occurs, the previous records remain.
     EDBSTS Open(std::string_view a_xml = {});
 
     // Returns the record of the setting with the number a_id, or null if there is none.

@@ -48,7 +48,7 @@ enum EDBNOTIFY : unsigned {
     DB_NOTIFY_ALL = 255,
 };
 
-// Occasions on which a setting calls the device that stores its value (see DbDeviceCallback).
+// The occasions for which a DbDeviceCallback can be registered.
 enum EDBCALLBACK : int {
     DB_CALLBACK_GETLONG = 1,   // before a number is read
     DB_CALLBACK_GETSTRING = 2, // before a string is read

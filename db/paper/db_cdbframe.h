@@ -13,19 +13,18 @@ public:
     // last two arguments are the size of the sheet.
     static bool IsValidFrame(int a_x, int a_y, int a_width, int a_height, int a_angle,
                              int a_minWidth, int a_minHeight, int a_maxWidth, int a_maxHeight);
-    // Returns the vertical distance from the top left corner of the frame, around which it is
-    // rotated, to its lowest corner.
+    // Returns how far a rotated frame extends below its top left corner.
     static int GetMaxHeight(int a_x, int a_y, int a_width, int a_height, int a_angle);
 
     // Returns the paper size that has the width and height of the frame, or "none" if there is none
     // or if the frame doesn't begin at the top of the sheet.
     static int SupportedSizesFromCurrentFrame(int a_x, int a_y, int a_width, int a_height);
-    // Returns the value of the setting a_id, such as FRAMEWIDTH, for a frame with the paper size
-    // a_paperSize. If a_isCentered is true, the frame is in the middle between the left and the
-    // right edge.
+    // Returns the width, the height or an offset of a frame with the paper size a_paperSize, in
+    // 1/1200 inch. a_id selects the result, such as FRAMEWIDTH.
     //
-    // a_width and a_height are the size of the sheet. For the paper size "none", the frame covers
-    // the whole sheet.
+    // a_width and a_height are the size of the sheet. If a_isCentered is true, the frame is
+    // centered between the left and the right edge. For the paper size "none", the frame covers the
+    // whole sheet.
     static int Cvt1200FromSupportedSizes(int a_paperSize, bool a_isCentered, int a_width,
                                          int a_height, int a_id);
     // Loads the paper sizes that users have defined in the configuration.

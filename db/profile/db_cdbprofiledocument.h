@@ -17,8 +17,8 @@ public:
     // Reads at most a_maxBytes bytes of the file. An INI file of an earlier driver is converted to
     // XML. Returns false and logs an error if the file isn't a valid profile.
     bool Read(const std::string& a_path, size_t a_maxBytes = SIZE_MAX);
-    // Like Read, but faster, because only the header is needed. FindValues() and FindSortingRules()
-    // may return null afterwards. Returns false if the file has no header.
+    // Reads the header of a profile's file. This is faster than Read, because the values are
+    // skipped if possible. Returns false if the file has no header.
     bool ReadHeader(const std::string& a_path);
     // Returns the XML text that Read or ReadHeader has created from an INI file, or an empty string
     // if the file wasn't an INI file.

@@ -153,9 +153,8 @@ private:
     CDbProfileShare m_sharedSettings;
     CDbProfileDocument m_document; // the file that is being read
     std::set<std::string, std::less<>> m_filteredTypes;
-    // LOADED: the next call of SetCurrent must be SetCurrent(nullptr), which applies the initial
-    // profile. REFUSED: this call has failed, because it passed the name of a profile. SELECTED: a
-    // profile has been applied.
+    // LOADED: no profile has been applied yet, so SetCurrent only accepts null. REFUSED: SetCurrent
+    // has refused a name once, and now accepts names. SELECTED: a profile has been applied.
     enum class Stage { LOADED, REFUSED, SELECTED } m_stage = Stage::LOADED;
     bool m_hasFileValues = false; // values from another file than the current profile were applied
 

@@ -38,8 +38,8 @@ public:
     // object. The settings don't change until the next call of Apply.
     void Remove();
 
-    // Writes the values that all profiles share to a separate file, or deletes this file if all
-    // values are defaults. The file also contains a_profileId, the id of the built-in profile.
+    // Writes the values that all profiles share to a separate file. Pass the id of the built-in
+    // profile as a_profileId.
     EDBSTS Save(const std::string& a_profileId);
 
     // Values of settings that all profiles share, by the id of the setting.
@@ -51,9 +51,8 @@ public:
     // Returns the current values of the settings that profiles normally share, except those for
     // which the current profile has its own values.
     static Values GetValuesOfSharedSettings();
-    // Sets the setting a_id to the value that all profiles share. The setting doesn't change if the
-    // current profile has its own value, if the shared value is the default, or if the setting
-    // doesn't offer it.
+    // Applies the shared value of the setting a_id if the setting offers this value. Does nothing
+    // if the current profile has its own value for the setting.
     void ApplySharedValue(EDBID a_id) const;
 
 private:

@@ -34,8 +34,8 @@ inline bool DbIsInAnyGroup(const CDbDatum& a_setting, unsigned a_groups)
            a_setting.GetLookupRecord()->IsInAnyGroup(a_groups);
 }
 
-// Returns true if both IMAGEMERGE and SPLITDOCUMENTCOUNT have a value other than "none". In a
-// profile's file, the enabled setting must then come before the disabled one.
+// Returns true if both IMAGEMERGE and SPLITDOCUMENTCOUNT have a value other than "none". Only one
+// of these settings is then enabled. The file of a profile must contain the enabled setting first.
 bool DbAreImageMergeAndSplitSelected();
 
 // While an object of this class exists, settings accept new values even if they are read-only or
@@ -52,8 +52,8 @@ void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings = nullptr);
 // Remembers the current values as those of the current profile, so that no setting counts as
 // changed. Doesn't write the profile's file.
 void DbMarkSettingsAsMatchingProfile();
-// Profiles contain the whole list of values of some settings, such as WINDOWBIN. This function
-// remembers the current lists, so that later changes to these lists are noticed.
+// Remembers the current lists of values as those of the current profile. Only does this for
+// settings such as WINDOWBIN, whose lists are part of profiles.
 void DbMarkValueListsAsMatchingProfile();
 
 // Replaces the rules for sorting sheets. a_features is g_dbSorterAll to replace all rules, or

@@ -30,7 +30,7 @@ inline constexpr EDB_SORTER_FEATURE g_dbSorterFeatures[] = {
     DB_SORTER_FEATURE_SIZE,
 };
 
-// The XML texts that CDbSorter::Get can return for each feature of the sheets, such as barcodes.
+// The types of XML texts that CDbSorter::Get can return.
 enum EDB_SORTER_DATATYPE : int {
     DB_SORTER_DATATYPE_INQUIRY = 1, // what the scanner supports
     DB_SORTER_DATATYPE_DEFAULT = 2, // the rules before any change
@@ -76,10 +76,11 @@ public:
     // scanner's inquiry to CDbSorter::Set and to the model's configuration (CDbConfig).
     EOSSTS LoadSorterDbConfig();
 
-    // Resets the current sorting rules to the defaults, and forgets the rules of the profile. If
-    // a_features is g_dbSorterBarcode, only does this for barcodes.
+    // Resets the sorting rules to the defaults, as for a profile without sorting rules. If
+    // a_features is g_dbSorterBarcode, only resets the rules for barcodes.
     void Clear(int a_features);
-    // Stores the current rules as those of the profile. IsProfileModified then returns false.
+    // Marks the current sorting rules as saved, so that IsProfileModified returns false. Doesn't
+    // write a file.
     void SaveProfile();
     // Returns true if the current rules differ from those of the profile.
     bool IsProfileModified() const;
@@ -96,7 +97,7 @@ public:
     // Returns the current sorting rules for all features of the sheets as XML, or only those for
     // barcodes if a_features is g_dbSorterBarcode. For a_forUser, see ReconstructXML.
     std::string GetAll(bool a_forUser, int a_features = g_dbSorterAll) const;
-    // Adds what the scanner's inquiry says about sorting to the reply in a_task.
+    // Adds a description of the scanner's sorting features to the <reportinquiry> in a_task.
     EOSSTS UpdateReportInquiry(COsXmlTask* a_task) const;
     // Returns the dictionary with which COsXml::Pack compresses the sorting rules for the scan
     // history. Each word ends with a NUL character, and the last word is empty.

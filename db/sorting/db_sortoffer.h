@@ -28,8 +28,8 @@ public:
     bool SupportsKeyword(const DbSortSetting& a_setting, std::string_view a_keyword) const;
     // Returns all keywords that the scanner supports as values of a_setting, in alphabetical order.
     std::vector<std::string> GetSupportedKeywords(const DbSortSetting& a_setting) const;
-    // Returns the limits of a number in sorting rules. The scanner reports them under the name
-    // a_rangeName. a_step is the step of the result.
+    // Returns the limits that the scanner reports under the name a_rangeName. a_step becomes the
+    // step of these limits.
     DbLimits GetSupportedLimits(std::string_view a_rangeName, int a_step = 1) const;
     // Returns the upper limit of the range a_rangeName in the model's configuration. a_device
     // selects the feeder or the complete scanner.

@@ -45,8 +45,8 @@ struct DbSortSetting {
     bool isUnique = false;   // each rule in a list should have a different value
     bool isOmittedIfHidden = false; // not sent to the scanner while hidden
 };
-// The XML elements that contain some of the settings of a sorting rule, from the outside to the
-// inside.
+// In XML, some settings of a sorting rule are inside the element <barcode>. Others are inside
+// <region>, which is inside <barcode>.
 inline constexpr std::string_view g_dbSortParentElements[] = {"barcode", "region"};
 
 // The destinations of sheets.
@@ -126,7 +126,7 @@ struct DbSortRuleKind {
     // used. False: the user interface hides these commands.
     bool showsDisabled = false;
     bool isMovable = false; // the user can change the order of the rules
-    // Called when a rule has been added or changed. a_rules contains all rules of the feature.
+    // Called after a rule in a_rules was added or changed.
     void (*afterChange)(DbSortRule& a_rules) = nullptr;
 
     // The next three members are for log messages: the source file that the log names, and the
@@ -145,9 +145,9 @@ void DbSortClampNumbers(DbSortRule& a_rule);
 // Some settings should have a different value in each rule (DbSortSetting::isUnique). If another
 // rule already has the value in a_rule, a_rule gets the first unused value, if there is one.
 void DbSortMakeValuesUnique(DbSortRule& a_rule, const DbSortContext& a_context);
-// Hides the settings for the number and the destination of the sheets that follow a matching sheet,
-// if the selected mode (see g_dbSortFollowingModes) doesn't use them. The last three arguments are
-// the indexes in a_rule.values of the mode, the number and the destination.
+// A sorting rule can also sort the sheets that follow a matching sheet (see
+// g_dbSortFollowingModes). If the selected mode doesn't use a setting for these sheets, hides this
+// setting. The last three arguments are indexes in a_rule.values.
 void DbSortHideUnusedFollowingSheetSettings(DbSortRule& a_rule, int a_modeIndex, int a_countIndex,
                                             int a_destinationIndex);
 

@@ -15,7 +15,7 @@ struct DbSortView {
     const DbSortRule* comparedRules = nullptr;
 };
 
-// Returns the sorting rules a_rules as XML, as the scanner and profiles need them.
+// Returns a_rules as XML for the scanner and for profiles.
 std::string DbSortCreateXmlForScanner(const DbSortRule& a_rules);
 // Returns the sorting rules a_rules as XML for the user interface, with the access, limits and
 // labels of values.

@@ -92,8 +92,8 @@ public:
     virtual ~CDbDatum() = default;
     CDbDatum(const CDbDatum&) = delete;
     CDbDatum& operator=(const CDbDatum&) = delete;
-    // Sets the setting, the camera and the name of this object, and enters the object into the
-    // table of all setting objects. a_name must exist as long as the object.
+    // Enters this object into the table of all setting objects, as the object for the setting a_id
+    // and the camera a_bin. a_name must exist as long as the object.
     void RegisterInSettingTable(EDBID a_id, EDBBIN a_bin, const char* a_name);
     void SetLookupRecord(DbLookup2* a_record) { m_lookup = a_record; }
 
@@ -105,7 +105,8 @@ public:
     EDBCONTAINERTYPE GetContainerType() const { return m_baseWindowObject->m_container; }
     EDBDEVICEDATA GetDeviceData() const { return m_baseWindowObject->m_deviceData; }
     DbLookup2* GetLookupRecord() const { return m_lookup; }
-    // Returns the object for the same setting and camera in the base window, which may be this one.
+    // Returns the object for the same setting and camera in the base window. Objects of the base
+    // window return themselves.
     CDbDatum& GetBaseWindowObject() const { return *m_baseWindowObject; }
 
     // Returns the object of a setting in a_window. If there is none, returns the object in the base
@@ -121,7 +122,8 @@ public:
     // that the model doesn't support.
     static CDbDatum* DbDatumFindNext(const CDbDatum* a_setting);
 
-    // Returns the access. Objects of windows 1 to 10 return the access in the base window.
+    // Returns the access. In objects of windows 1 to 10, m_access is 0, and the access in the base
+    // window applies.
     EDBACCESS GetAccess() const { return m_access == 0 ? m_baseWindowObject->m_access : m_access; }
     EDBACCESS SetAccess(EDBACCESS a_access) // returns the previous access
     {
@@ -136,8 +138,8 @@ public:
 
     // ---- Settings whose value is a number
 
-    // Returns the current value. Can query the device first, and releases the database lock
-    // meanwhile. Never queries the device while settings react to a change.
+    // Returns the current value. For some settings, first reads the value from the device. The
+    // database lock is then released for a moment.
     int GetCurrentLong();
     // Returns the current value without querying the device.
     int GetCurrentLongNoCallback() const { return m_current; }
@@ -153,9 +155,9 @@ public:
     // Does nothing if the setting already has this value, except during commands (DB_STATE_COMMAND,
     // DB_STATE_UI).
     void StoreValue(int a_value);
-    // Like StoreValue, but also stores the value if the setting already has it.
+    // Like StoreValue, but marks the setting as changed even if it already has this value.
     void ForceCurrentLong(int a_value);
-    // Stores a value without marking the setting as changed, and without running a callback.
+    // Stores a value without marking the setting as changed. Runs no DbDeviceCallback.
     void CopyCurrentLong(int a_value);
     // Stores a value and runs the callback for changes, but doesn't mark the setting as changed.
     void FixDefaultResetLong(int a_value);
@@ -220,21 +222,22 @@ public:
     // Like Reset, but doesn't mark the setting as changed. FixDefault calls this function after it
     // has changed the defaults.
     virtual void FixDefaultReset() {}
-    // Returns true if the two values count as different when cameras are compared.
+    // Compares the values of this setting for two cameras. Returns true if the values count as
+    // different.
     virtual bool Compare(int, int) const { return false; }
     // Stores a value that is copied from another camera.
     virtual void Copy(int a_value) { CopyCurrentLong(a_value); }
     // Checks whether a value can be set in a window.
     virtual EDBSTS Validate(EDBID_WINDOW, int) { return DB_STS_BADCONTAINER; }
-    // Adds this setting to the current task of the scan setup, if one of the given devices uses the
-    // setting. The first argument is the value to send.
+    // Adds this setting to the current task of the scan setup. The arguments are the value to send
+    // and the devices that get the task.
     virtual void MakeXml(int, EDBDEVICEDATA) {}
 
     // Returns the settings to whose changes this setting reacts. DB_ID_UNDEFINED stands for all
     // settings.
     virtual std::vector<EDBID> GetTriggerSettings() const { return {}; }
-    // Returns true if this setting reacts to changes of another setting for a certain camera. The
-    // arguments are the other setting and that camera.
+    // Returns true if this setting reacts when the given setting changes for the given camera. Only
+    // called for settings that GetTriggerSettings() names.
     virtual bool ReactsToSettingOfCamera(EDBID, EDBBIN) const { return true; }
     // Returns true if FixAccess can depend on the access of other settings, and not only on their
     // values.
@@ -345,9 +348,8 @@ private:
 // and UpdateAccessOfPending updates their access.
 class CDbReactionPass {
 public:
-    // a_changed is the setting to whose change others react. If a_updatesDependents is false,
-    // AddDependentsToPending and UpdateAccessOfPending do nothing, so the access of dependent
-    // settings isn't updated.
+    // a_changed is the setting that has changed. If a_updatesDependents is false,
+    // AddDependentsToPending and UpdateAccessOfPending do nothing.
     explicit CDbReactionPass(CDbDatum& a_changed, bool a_updatesDependents = false);
     ~CDbReactionPass();
     CDbReactionPass(const CDbReactionPass&) = delete;

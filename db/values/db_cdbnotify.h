@@ -47,8 +47,8 @@ private:
     // The settings whose values differ. For DB_NOTIFY_SIDES, they differ between sides or windows.
     // For DB_NOTIFY_IMAGES, they differ between image types or windows.
     struct DifferenceSet {
-        // For each setting in this set, the setting object that was recorded last. Null for all
-        // other settings.
+        // For each EDBID, the setting object that was recorded last. Null if the values of the
+        // setting don't differ.
         std::array<CDbDatum*, DB_ID_LAST> settings = {};
         int count = 0;
     };

@@ -54,9 +54,10 @@ public:
     const DbValueNames* FindValueNames(const std::string& a_keyword) const;
 
     // Checks a value, stores it, and lets other settings react. Returns an error if the value isn't
-    // allowed. Exception: if the value is a string and the setting can't be changed now, the
-    // setting keeps its value, and the result is DB_STS_SUCCESS.
+    // allowed.
     EDBSTS Set(int a_value) const;
+    // Like Set above, but if the setting can't be changed now, keeps the old string and returns
+    // DB_STS_SUCCESS.
     EDBSTS Set(const std::string& a_text) const;
     // Like Set, but ignores errors. Use this if a model may lack the setting or the value.
     template <class Value>
