@@ -105,8 +105,11 @@ public:
     // calls this when the front end fetches events, unless another task is being processed.
     void ApplyChangesFromDeviceLibraries();
 
-    // Starts a session with the scanner. If the feeder or the flatbed is offline, neither can scan
-    // until DEV_EVENT_OPENCOMPLETE is queued. Returns DEV_STS_NOTCOMPLETE if the feeder is offline.
+    // Starts a session with the scanner. The session also starts if the feeder or the flatbed is
+    // offline, but no scan is possible until DEV_EVENT_OPENCOMPLETE is queued.
+    //
+    // Returns DEV_STS_NOTCOMPLETE if the feeder is offline. If the feeder is online, an offline
+    // flatbed isn't an error.
     EDEVSTS SessionBegin();
     // Ends the session and releases the scanner lock. The device libraries keep their own sessions
     // until the next call of SessionBegin or InterfaceClose.

@@ -10,12 +10,10 @@ inline constexpr std::initializer_list<const char*> g_dbAnyPrinter = {"printer",
 
 // ---- Access rules for the settings that determine the printed text (see DbRules::accessRules)
 
-// Settings with this rule can be changed while the imprinter's text is drawn into the images of the
-// front.
+// Allows changes of the setting while PRINTONIMAGEFRONT is on.
 inline constexpr DbAccessRule g_dbPrintsFront = {
     AndChangeable(Is(DB_ID_PRINTONIMAGEFRONT_ENUM_TRUE)), DB_ACCESS_READWRITE};
-// Settings with this rule can be changed while the imprinter's text is drawn into the images of the
-// rear.
+// Allows changes of the setting while PRINTONIMAGEREAR is on.
 inline constexpr DbAccessRule g_dbPrintsRear = {AndChangeable(Is(DB_ID_PRINTONIMAGEREAR_ENUM_TRUE)),
                                                 DB_ACCESS_READWRITE};
 // Disables the setting while the imprinter is off.

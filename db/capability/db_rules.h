@@ -201,8 +201,9 @@ struct DbRules {
     // Either these rules or the function `access` determine the access of the setting.
     std::initializer_list<DbAccessRule> accessRules = {};
     void (*access)(CDbDatum& a_datum) = nullptr;
-    // This setting reacts when one of these settings changes for any camera. List all settings that
-    // functions such as `access` read. The settings in `accessRules` are added automatically.
+    // The setting with these rules is updated when one of the settings in `triggers` changes for
+    // any camera. If a function such as `access` reads a setting, add this setting here. The
+    // settings in `accessRules` are added automatically.
     std::initializer_list<EDBID> triggers = {};
 
     // Values that this setting gets when certain settings change.

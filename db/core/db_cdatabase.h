@@ -240,8 +240,8 @@ public:
     // support this language. If a_isForDeviceLibrary is false, checks the imaging component
     // instead.
     const char* UseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_device);
-    // Returns true if the scan uses the flatbed. If a_isAnyFlatbed is false, the flatbed only
-    // counts if it has its own device library.
+    // Returns true if the scan uses the flatbed. If a_isAnyFlatbed is false, ignores a flatbed that
+    // the device library of the feeder controls.
     bool NeedScanFromFlatbed(bool a_isAnyFlatbed);
     // Returns true if the paper source doesn't include the flatbed.
     bool IsPapersourceADFSpecific();
@@ -264,8 +264,10 @@ public:
     void SetAccessMetersAndCals(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly,
                                 const char* a_key, const char* a_listName);
     // Sets the access of a_setting to DB_ACCESS_READWRITE if the selected device has the meter
-    // a_keyword, otherwise to DB_ACCESS_HIDDEN. Pass true as a_isFeederOnly if flatbeds usually
-    // don't have this meter.
+    // a_keyword, otherwise to DB_ACCESS_HIDDEN.
+    //
+    // A device that doesn't report its meters is assumed to have the meter, unless the device is a
+    // flatbed and a_isFeederOnly is true.
     void SetAccessMeters(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly);
     // Sets the access of a_setting to DB_ACCESS_READWRITE if the selected device (GetFirmware)
     // supports the diagnostic test a_keyword, otherwise to DB_ACCESS_HIDDEN.
@@ -454,17 +456,16 @@ public:
     // Returns the value that is sent to the device for a_frame, a setting for the scanned area such
     // as FRAMEWIDTH. If the area extends beyond the largest sheet, the area is reduced.
     int GetAdjustedFrame(CDbDatum* a_frame);
-    // Returns how far down the sheet the cameras scan. a_setting is the setting that needs this
-    // length, such as PAGESIZELIMIT.
-    //
-    // If a_setting is SUPPORTEDSIZES or WINDOWSIZE, returns the height of the selected paper size
-    // instead.
+    // Returns a length that depends on a_setting:
+    // - PAGESIZELIMIT and some other settings: the distance from the top of the sheet to the lowest
+    //   edge of the areas that the cameras scan
+    // - SUPPORTEDSIZES and WINDOWSIZE: the height of the selected paper size
     int GetHeightMax(CDbDatum* a_setting);
     // Returns true if the cropping mode a_croppingMode uses the settings for the scanned area, such
     // as FRAMEWIDTH.
     static bool IsCroppingBoxAllow(int a_croppingMode);
-    // If the user selects a paper size, such as A4, the scanned area gets this size. Returns true
-    // if the area is then centered between the left and the right edge of the sheet.
+    // Returns true if the cropping mode a_croppingMode centers the scanned area horizontally on the
+    // sheet when the user selects a paper size, such as A4.
     static bool IsCroppingBoxAlignmentCenter(int a_croppingMode);
     // Returns the cropping mode that a preview uses instead of a_croppingMode. Only call this
     // during a preview.

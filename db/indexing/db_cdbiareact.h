@@ -15,13 +15,15 @@ std::string DbTrimImageAddressFromScanner(std::string_view a_address);
 void DbAdaptBatchCount(CDbDatum& a_batchCount, const CDbDatum& a_changed);
 // Turns batches off when the number of sheets or images in a scan is limited.
 void DbAdaptBatchCountEnabled(CDbDatum& a_batchCountEnabled, const CDbDatum& a_changed);
-// Changes a_batchLevel to level 1 when the image address loses the counter of the selected level.
+// a_batchLevel selects a level of the image address. If the image address no longer has a counter
+// for this level, selects level 1 instead.
 void DbAdaptBatchLevel(CDbDatum& a_batchLevel, const CDbDatum& a_changed);
 // a_batchStart is the level of the image address that increases at the start of a batch. If the
 // image address no longer has a counter for this level, selects level 1 instead.
 void DbAdaptBatchStart(CDbDatum& a_batchStart, const CDbDatum& a_changed);
-// Changes a_levelToFollow to level 1 when a template for image addresses is selected, or when the
-// image address loses the counter of the selected level.
+// a_levelToFollow selects a level of the image address. If the image address no longer has a
+// counter for this level, selects level 1 instead. Also selects level 1 when a template for image
+// addresses is selected.
 void DbAdaptAddressLevelToFollow(CDbDatum& a_levelToFollow, const CDbDatum& a_changed);
 // Updates the image address when the scanner reports a new one, or when the template or a field of
 // the image address changes.

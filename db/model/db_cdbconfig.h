@@ -126,7 +126,7 @@ public:
     // If a_model is null, this object must already contain the model's name (the key "model").
     //
     // Pass false as a_isDeviceOnline if the feeder or the flatbed is offline. This function then
-    // ignores the inquiries of the flatbed, because the flatbed may have been disconnected.
+    // ignores the inquiries of the flatbed, because the flatbed may be the device that is offline.
     //
     // Calls a_sorterReceiver with the inquiry of the feeder. a_sorterReceiver may be empty.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,

@@ -13,7 +13,8 @@ public:
     // last two arguments are the size of the sheet.
     static bool IsValidFrame(int a_x, int a_y, int a_width, int a_height, int a_angle,
                              int a_minWidth, int a_minHeight, int a_maxWidth, int a_maxHeight);
-    // Returns how far a rotated frame extends below its top left corner.
+    // The frame is rotated around the point (a_x, a_y). Returns the vertical distance from this
+    // point to the lowest corner of the rotated frame.
     static int GetMaxHeight(int a_x, int a_y, int a_width, int a_height, int a_angle);
 
     // Returns the paper size that has the width and height of the frame, or "none" if there is none

@@ -13,8 +13,7 @@ struct DbSourcePair {
     int feeder;
     int withFlatbed;
 };
-// All paper sources of the feeder, each without and with the flatbed. The elevators are sorted by
-// their capacity.
+// All paper sources of the feeder. The elevators are sorted by their capacity.
 inline constexpr DbSourcePair g_dbSourcePairs[] = {
     {DB_ID_PAPERSOURCE_ENUM_ADF, DB_ID_PAPERSOURCE_ENUM_ADFFLATBED},
     {DB_ID_PAPERSOURCE_ENUM_ELEVATOR100, DB_ID_PAPERSOURCE_ENUM_ELEVATOR100FLATBED},

@@ -153,8 +153,10 @@ private:
     CDbProfileShare m_sharedSettings;
     CDbProfileDocument m_document; // the file that is being read
     std::set<std::string, std::less<>> m_filteredTypes;
-    // LOADED: no profile has been applied yet, so SetCurrent only accepts null. REFUSED: SetCurrent
-    // has refused a name once, and now accepts names. SELECTED: a profile has been applied.
+    // LOADED: SetCurrent hasn't been called since the list of profiles was read. The first call
+    // fails if it passes a name.
+    // REFUSED: the first call has failed for this reason. The next calls may pass names.
+    // SELECTED: a profile has been applied.
     enum class Stage { LOADED, REFUSED, SELECTED } m_stage = Stage::LOADED;
     bool m_hasFileValues = false; // values from another file than the current profile were applied
 

@@ -52,8 +52,8 @@ void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings = nullptr);
 // Remembers the current values as those of the current profile, so that no setting counts as
 // changed. Doesn't write the profile's file.
 void DbMarkSettingsAsMatchingProfile();
-// Remembers the current lists of values as those of the current profile. Only does this for
-// settings such as WINDOWBIN, whose lists are part of profiles.
+// Profiles contain the lists of values of some settings, such as WINDOWBIN. Remembers the current
+// lists of these settings, so that no list counts as changed.
 void DbMarkValueListsAsMatchingProfile();
 
 // Replaces the rules for sorting sheets. a_features is g_dbSorterAll to replace all rules, or

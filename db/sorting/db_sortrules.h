@@ -126,7 +126,8 @@ struct DbSortRuleKind {
     // used. False: the user interface hides these commands.
     bool showsDisabled = false;
     bool isMovable = false; // the user can change the order of the rules
-    // Called after a rule in a_rules was added or changed.
+    // Called after the user has added or changed a rule. a_rules contains all rules for the same
+    // feature, such as patch sheets.
     void (*afterChange)(DbSortRule& a_rules) = nullptr;
 
     // The next three members are for log messages: the source file that the log names, and the
@@ -145,9 +146,9 @@ void DbSortClampNumbers(DbSortRule& a_rule);
 // Some settings should have a different value in each rule (DbSortSetting::isUnique). If another
 // rule already has the value in a_rule, a_rule gets the first unused value, if there is one.
 void DbSortMakeValuesUnique(DbSortRule& a_rule, const DbSortContext& a_context);
-// A sorting rule can also sort the sheets that follow a matching sheet (see
-// g_dbSortFollowingModes). If the selected mode doesn't use a setting for these sheets, hides this
-// setting. The last three arguments are indexes in a_rule.values.
+// Hides the setting a_countIndex unless the setting a_modeIndex is "some". Hides the setting
+// a_destinationIndex if the setting a_modeIndex is "none". The three arguments are indexes in
+// a_rule.values. g_dbSortFollowingModes describes the values of the setting a_modeIndex.
 void DbSortHideUnusedFollowingSheetSettings(DbSortRule& a_rule, int a_modeIndex, int a_countIndex,
                                             int a_destinationIndex);
 

@@ -47,8 +47,8 @@ private:
     // The settings whose values differ. For DB_NOTIFY_SIDES, they differ between sides or windows.
     // For DB_NOTIFY_IMAGES, they differ between image types or windows.
     struct DifferenceSet {
-        // For each EDBID, the setting object that was recorded last. Null if the values of the
-        // setting don't differ.
+        // Indexed by EDBID. For each setting in this set, contains the object that was last passed
+        // to CDbNotify::Set. Contains null for all other settings.
         std::array<CDbDatum*, DB_ID_LAST> settings = {};
         int count = 0;
     };

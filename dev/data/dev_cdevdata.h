@@ -32,8 +32,8 @@ struct DevScanResult {
 // Stores and reports data about scanners. Threads and processes that access the data of the same
 // model wait for each other (DevDataFolderLock).
 //
-// Only one thread at a time may call DataEntry. While a thread runs CreateOnlineFile, other threads
-// may only call DataEntry.
+// Only one thread at a time may call DataEntry. During CreateOnlineFile, other threads must not
+// call any function of this class except DataEntry.
 class CDevData {
 public:
     // Processes a task of the exported function DataEntry. a_reply receives the reply, which is

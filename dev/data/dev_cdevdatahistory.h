@@ -36,8 +36,8 @@ enum DevHistoryItem : char {
     DEV_HISTORY_ATTRIBUTES = 'd',
     DEV_HISTORY_STATUSES = 'e', // the names of all statuses
 
-    // 'A' to 'F': the start time of the scan, and the last 1 to 6 bytes of its end time. The other
-    // bytes of the end time are the same as in the start time.
+    // The start time of the scan, followed by the last bytes of the end time: 1 byte for 'A', 2 for
+    // 'B', up to 6 for 'F'. The omitted bytes are the same as in the start time.
     DEV_HISTORY_TIMES = 'A',
     DEV_HISTORY_APPLICATION = 'G',
     // 'H' to 'M': the application is the first to sixth name in DEV_HISTORY_APPLICATIONS.

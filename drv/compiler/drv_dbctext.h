@@ -7,9 +7,9 @@
 
 #include "os/document/os_xmlwalk.h"
 
-// Converts a_source, an XML text, to the text of a resource. The object a_step does the work.
-// a_handlers names the function of a_step for each XML element (see OsXmlCallHandlers). Returns ""
-// on errors.
+// Calls a function of a_step for each element of the XML text a_source, and returns the text that
+// a_step has created. a_handlers names the function for each element (see OsXmlCallHandlers).
+// Returns "" on errors.
 template <class Step>
 std::string DbcRunStep(Step a_step, const std::string& a_handlers, const std::string& a_source)
 {

@@ -55,8 +55,7 @@ private:
         unsigned sectionCount = 0;
         unsigned tagCount = 0;
     };
-    // The default value of a key that the program has defined itself. Stored when a value from
-    // const.ini replaces the default value.
+    // The original value of an element of CustomKeys::values that const.ini has changed.
     struct ReplacedValue {
         const char** element;
         const char* value;

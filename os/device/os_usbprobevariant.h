@@ -38,8 +38,7 @@ public:
     bool GetFirst(OsUsbFind* a_device);
     // Like GetFirst, but copies the next record. Returns false after the last one.
     bool GetNext(OsUsbFind* a_device);
-    // Like GetFirst, but *a_device receives the newer record that Online() has read, if there is
-    // one.
+    // Like GetFirst, but if Online() has updated the record, *a_device receives the updated record.
     bool GetFirstOnline(OsUsbFind* a_device) { return GetNextFoundDevice(true, a_device); }
     // Like GetFirstOnline, but copies the next record. Returns false after the last one.
     bool GetNextOnline(OsUsbFind* a_device) { return GetNextFoundDevice(false, a_device); }

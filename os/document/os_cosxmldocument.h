@@ -148,7 +148,8 @@ private:
 
     EOSSTS JoinPartsOfMixedContents(size_t a_textLength);
 
-    // The text of the document, followed by a copy of each content in m_mixedContents.
+    // The text of the document. Copies of the content of some elements follow the text (see
+    // OsXmlMixedContent).
     OsBuffer<char> m_text;
     std::vector<OsXmlMixedContent> m_mixedContents;
     // The number of blanks that Load has removed from the start of the text.

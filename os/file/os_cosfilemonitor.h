@@ -13,7 +13,7 @@
 // shared pointer.
 class COsFileMonitor : public std::enable_shared_from_this<COsFileMonitor> {
 public:
-    // Describes the watch, its callback and its state.
+    // A watched file or folder, and the callback for its changes.
     struct Info {
         std::string path;
         EOSSTS (*callback)(void*) = nullptr;

@@ -63,9 +63,9 @@ public:
     //   a_wire. The list is empty if the service isn't running.
     // - a_onlyConnected is true: the connected scanners that users have chosen. This list is empty
     //   except in the monitor of the scanner service.
-    // - a_wire is OS_USBWIRE_USB: the scanners that users have chosen, connected or not. In mode
-    //   OS_USBMONITORMODE_CALLBACK, the list instead contains all types of devices that the scanner
-    //   service supports.
+    // - a_wire is OS_USBWIRE_USB: all scanners that users have chosen, including network scanners
+    //   and scanners that aren't connected. In mode OS_USBMONITORMODE_CALLBACK, the list instead
+    //   contains all types of devices that the scanner service supports.
     // - a_wire is a network connection: all scanners that announce themselves in the network. This
     //   list is empty except in the monitor of the scanner service.
     OsPtr<COsDeviceList> MonitorGetSnapshot(bool a_isFromFiles, bool a_onlyConnected,

@@ -80,7 +80,9 @@ struct OsSyncGroup {
     // *a_objectIndex receives the index of this entry.
     //
     // If the event or mutex doesn't exist, OS_SYNCMODE_CREATE creates it, and OS_SYNCMODE_OPEN
-    // returns OS_STS_FILENOTFOUND. If the event or mutex exists in a group of the type
+    // returns OS_STS_FILENOTFOUND.
+    //
+    // If the event or mutex exists, both modes use it. Exception: in a group of the type
     // OS_SYNCSTRUCT_GROUP, OS_SYNCMODE_CREATE returns OS_STS_ALREADYEXISTS.
     EOSSTS Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name,
                     unsigned* a_objectIndex);

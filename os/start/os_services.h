@@ -45,8 +45,9 @@ OS_EXPORT void OsServicesStop();
 //
 // If a_logPath, a_logModel or a_rootPath is null, its current value is kept.
 //
-// If a_logLevel isn't null, the function also sets the debug level of the log. The new level is the
-// <loglevel> in a_arguments, or a_logLevel if a_arguments is null.
+// The function also sets the debug level of the log: to a_logLevel if a_arguments is null,
+// otherwise to the <loglevel> in a_arguments. If a_logLevel is null, the debug level doesn't
+// change.
 //
 // If the <arguments> text of this process (g_szOsXml) contains <inherit>false</inherit>, the
 // function does nothing.
