@@ -134,9 +134,9 @@ void CDriver::ReleaseScannerAfterScan()
 void CDriver::EndScanAndReleaseScanner()
 {
     ScanEnd();
+    // The encryption profile only applies to a single scan. If there was no scan yet, keep the
+    // profile for the next one.
     if (m_fsm.GetCurrentState() == DRV_STATE_SCAN) {
-        // The encryption profile only applies to a single scan. If no scan was running, the profile
-        // is kept for the next scan.
         m_database.SetEncryptionProfile("");
     }
     m_gui.SendChangedSettingsToWindow();

@@ -129,8 +129,8 @@ struct DrvCommand {
 
     const char* about = nullptr; // what the command does
     const char* example = "";    // the text between the tags of the command
-    // What the test must do before it runs `example`. "stampgraphic=on" stands for changing this
-    // setting, and "<create>" for running the example of the command <create>.
+    // What a test of this command must do before it sends `example`. "stampgraphic=on" stands for
+    // changing this setting, and "<create>" for running the example of the command <create>.
     const char* prerequisite = "";
 };
 

@@ -27,19 +27,19 @@ enum EDBCONFIGTARGET : int {
 // A function that receives the inquiry of a device. Returns false if the inquiry can't be used.
 using DbInquiryReceiver = std::function<bool(const char* a_report)>;
 
-// A list of keys that describe the scanner. The value of a key is a string or a number. A key
-// without a value stands for a feature that the scanner has. Lists are stored as one key for each
-// member.
+// Describes the scanner with keys. The value of a key is a string or a number. A key without a
+// value stands for a feature that the scanner has. The class also contains lists and ranges, such
+// as the supported image formats.
 //
 // Any thread may use this class. The strings that GetString returns are valid as long as this
 // object exists. A string that EnumGetFirst or EnumGetNext returns is valid until EnumDelete
-// removes this member from the list.
+// removes this string from the list.
 class CDbConfig {
 public:
-    // Creates a list with the keys that all models have in common, which are read from the
+    // Creates an object with the keys that all models have in common, which are read from the
     // library's resource.
     CDbConfig();
-    // Selects the constructor that creates an empty list.
+    // Selects the constructor that creates an empty object.
     struct Empty {};
     explicit CDbConfig(Empty) {}
 

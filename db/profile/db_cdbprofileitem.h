@@ -72,9 +72,9 @@ struct CDbProfileItem {
     // Returns the name to show to the user: the name in the user's language, or else in English. If
     // there is neither, returns `name`.
     const std::string& GetLocaleText() const;
-    // Gives the profile the name a_name in all languages. But if the user already sees the profile
-    // a_original under this name, copies the names in all languages from a_original. a_original may
-    // be null.
+    // Gives the profile the name a_name in all languages. Exception: if a_name is the name of
+    // a_original in the user's language, copies the names in all languages from a_original.
+    // a_original may be null.
     void SetName(const std::string& a_name, const CDbProfileItem* a_original);
     // Corrects the translations of this profile's name. The profile must be a user's copy of
     // a_original that was read from a file. If the user has renamed the copy, removes its

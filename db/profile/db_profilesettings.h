@@ -53,7 +53,7 @@ void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings = nullptr);
 // changed. Doesn't write the profile's file.
 void DbMarkSettingsAsMatchingProfile();
 // Profiles contain the lists of values of some settings, such as WINDOWBIN. Remembers the current
-// lists of these settings, so that no list counts as changed.
+// lists of these settings as those of the current profile.
 void DbMarkValueListsAsMatchingProfile();
 
 // Replaces the rules for sorting sheets. a_features is g_dbSorterAll to replace all rules, or

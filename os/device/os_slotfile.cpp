@@ -53,8 +53,8 @@ OsSlotFile::Lock::~Lock()
 OsSlotFile::~OsSlotFile()
 {
     FreeOwnSlots();
-    // If FreeOwnSlots has failed, this object's slots are still in the set that GetSlotsOfProcess
-    // returns, so remove them.
+    // If FreeOwnSlots has failed, GetSlotsOfProcess still returns the slots of this object. Remove
+    // them from its result.
     RememberOwnSlots(0, 0);
 }
 

@@ -103,8 +103,8 @@ public:
     // is passed to the function.
     EOSSTS RegisterDecompressionFunction(void* a_context, OsImageDecompress a_function);
 
-    // Opens an image file. a_reportImage receives its description as a <reportimage> element, with
-    // which Create can write the image to another file. *a_format receives the format of the file.
+    // Opens an image file. a_reportImage receives the description of the image as a <reportimage>
+    // element, which can be passed to Create. *a_format receives the format of the file.
     //
     // If *a_format is OS_IMAGEFILEFORMAT_BYTES before the call, the file may have any content, and
     // a_reportImage doesn't change.

@@ -33,8 +33,7 @@ size_t OutputWriterLaunchpad(const void* a_data, size_t a_offset, size_t a_lengt
                                                                                        : 0;
 }
 
-// Returns the metadata of a page as XMP. The text is encoded as Base64, so it may contain any
-// characters.
+// Returns an XMP packet that contains a_metadata, the metadata of a page, encoded as Base64.
 std::string CreateXmp(const std::string& a_metadata)
 {
     return "<?xpacket begin=\"?\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>"

@@ -250,9 +250,9 @@ void CreateGlobalObjects(const StartArguments& a_arguments, const char* a_config
     g_poslocale = OS_NEW(COsLocale).release();
 }
 
-// Writes a new <arguments> text to environment variables. It tells the programs that this process
-// starts, and the libraries that it loads, which folders to use. A utility normally passes on the
-// text of its parent process instead.
+// Writes a new <arguments> text to environment variables. The programs that this process starts,
+// and the libraries that it loads, read from this text which folders to use. A utility normally
+// passes on the text of its parent process instead.
 void PublishChildArguments(const StartArguments& a_arguments)
 {
     const char* logDirectory = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
