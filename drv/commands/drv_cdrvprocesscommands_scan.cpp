@@ -148,7 +148,8 @@ static constexpr DrvCommand s_commands[] = {
      .logState = 4,
      .exit = DrvCallHandler<&DrvScanCommands::ExitScanend>,
      .about =
-         "Ends the scan, and deletes the files of its images. The reply contains counts, such as "
-         "how often several sheets were fed together (`<multifeedcount>`)."},
+         "Ends the scan, and deletes the files of its images. The reply tells how often several "
+         "sheets were fed together (`<multifeedcount>`). `<sheetcount>` is a text for the user, "
+         "such as `Sheet 3 : Rear`."},
 };
 constexpr DrvCommandGroup g_drvScanCommands = DrvCreateCommandGroup<DrvScanCommands, s_commands>();
