@@ -40,13 +40,17 @@ EOSSTS OsWriteFileAtomically(const std::string& a_path, std::string_view a_conte
 EOSSTS OsWriteFileAtomicallyUnsynced(const std::string& a_path, std::string_view a_content,
                                      size_t a_paddedSize)
 {
-    static std::atomic<size_t> s_last{0};
+    static std::atomic<size_t> s_lastWritten{0};
     const size_t path = std::hash<std::string>()(a_path);
-    const bool isAgain = s_last.exchange(path) == path && a_path.starts_with('/');
+    const bool isAgain = s_lastWritten.exchange(0) == path && a_path.starts_with('/');
     OsFileReplacer file;
     EOSSTS status = file.CreateTemporary(a_path, OS_FILETYPE_FILE, isAgain);
     status = status == OS_STS_SUCCESS ? Write(file, a_content, a_paddedSize) : status;
-    return status == OS_STS_SUCCESS ? file.Commit(true, false) : status;
+    status = status == OS_STS_SUCCESS ? file.Commit(true, false) : status;
+    if (status == OS_STS_SUCCESS) {
+        s_lastWritten = path;
+    }
+    return status;
 }
 
 EOSSTS COsFile::ReplaceFile(const char* a_name, const void* a_data, size_t a_length)

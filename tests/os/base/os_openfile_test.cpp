@@ -14,6 +14,7 @@
 
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/os_cosfilesuccessor.h"
 #include "os/process/os_cossync.h"
 #include "tests/support/disk_faults.h"
 #include "tests/support/emulator.h"
@@ -103,6 +104,9 @@ TEST_F(SharedFolder, DoesNotFollowFolderLinksOfOtherUsers)
     EXPECT_EQ("", Read(file));
     EXPECT_NE(OS_STS_SUCCESS, COsFile::WriteFile(file.c_str(), "new"));
     EXPECT_EQ(OS_STS_ACCESSDENIED, COsFile::ReplaceFile(file.c_str(), "new", 3));
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(OS_STS_ACCESSDENIED, OsWriteFileAtomicallyUnsynced(file, "new"));
+    }
     EXPECT_NE(OS_STS_SUCCESS, COsSync().EventCreate("event"));
     EXPECT_EQ("kept", TemporaryRoot::Read(file));
     EXPECT_TRUE(fs::is_symlink(common));
