@@ -29,14 +29,14 @@ inline constexpr std::initializer_list<DbAccessRule> g_dbPrinting = {
 
 // ---- Counters
 
-// A counter in a printed or stamped text, or the value to which such a counter is reset. Another
-// setting limits the number of digits. If Validate finds that the current value has too many
-// digits, FixAccess sets the value to 0.
+// The counter in a printed or stamped text, or the value to which this counter is reset. While the
+// text is turned on, another setting limits the number of digits. Values with more digits are
+// refused. If the current value has become too long, FixAccess changes it to 0.
 class CDbPrintedCounter final : public CDbRuleBased<CDbRange> {
 public:
     explicit CDbPrintedCounter(const DbRules& a_rules) : CDbRuleBased(a_rules)
     {
-        // Whether the number is printed depends on the access of the printer's settings.
+        // Validate checks the access of other settings, such as PRINTERENABLED.
         m_reactsToAccessChanges = true;
     }
     void FixAccess() override;

@@ -93,7 +93,8 @@ constexpr DbCondition If(bool (*a_check)(const CDbDatum& a_ruleOwner))
 {
     return {.customCheck = a_check};
 }
-// Adds a requirement to a_condition: the access of the checked setting is DB_ACCESS_READWRITE.
+// Returns a condition that is met if the setting in a_condition has a matching value and the access
+// DB_ACCESS_READWRITE.
 constexpr DbCondition AndChangeable(DbCondition a_condition)
 {
     a_condition.requiresChangeable = true;

@@ -258,9 +258,9 @@ public:
     // Sets the access of a_setting to DB_ACCESS_READWRITE if the selected device (GetFirmware) has
     // the meter or calibration a_keyword, otherwise to DB_ACCESS_HIDDEN.
     //
-    // If Config() contains the key a_key, the list a_listName in Config() contains the meters or
-    // calibrations of the device. Without this key, the device is assumed to have a_keyword, unless
-    // it is a flatbed and a_isFeederOnly is true.
+    // The list a_listName in Config() contains the meters or calibrations of the device. This list
+    // is only used if Config() contains the key a_key. Otherwise, the device is assumed to have
+    // a_keyword, unless it is a flatbed and a_isFeederOnly is true.
     void SetAccessMetersAndCals(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly,
                                 const char* a_key, const char* a_listName);
     // Sets the access of a_setting to DB_ACCESS_READWRITE if the selected device has the meter
@@ -343,8 +343,9 @@ public:
 
     // ---- Defined in print/db_cdatabaseprinter.cpp
 
-    // Adapts the imprinter's text to a new indexing format: adds or removes the numbers of the
-    // document and the sheet.
+    // Adapts the imprinter's text to a_indexingFormat, the new value of the setting INDEXINGFORMAT.
+    // Adds the numbers of the document and the sheet if the new format prints them, and removes
+    // them otherwise.
     void UpdatePrintString(int a_indexingFormat);
     // Turns printing on or off after a change of the indexing format. Printing is only turned on if
     // the new format requires that the numbers of documents are printed. Printing is only turned
@@ -400,14 +401,14 @@ public:
     // Sets IMAGESDIFFERENT to true if a scan with the current settings can deliver both bitonal and
     // color images of the same side. Otherwise, sets IMAGESDIFFERENT to false.
     //
-    // Pass true as a_isCopySkipped after a profile was applied. Otherwise, CopyImagesDifferent
-    // could replace values of the profile.
+    // If IMAGESDIFFERENT changes to false, the next CopyImagesDifferent(false) copies the settings
+    // of one image type to the other. Pass true as a_isCopySkipped to prevent this, for example
+    // after a profile was applied.
     void FixImagesDifferent(bool a_isCopySkipped);
     // If the model can't fill edges, sets the access of a_setting, which is a setting for filled
     // edges, to DB_ACCESS_UNDEFINED. Returns the access of a_setting.
     EDBACCESS FixAccessEdgeFill(CDbDatum* a_setting);
-    // Returns how many images a scan of a_sheetCount sheets delivers. If the scanner counts the
-    // sheets itself, returns 0, except for a single sheet whose images are merged (IMAGEMERGE).
+    // Returns how many images a scan of a_sheetCount sheets delivers, or 0 if this is unknown.
     int GetOutputImageCountGivenPageCount(int a_sheetCount);
 
     // ---- Defined in cameras/db_cdatabasecopy.cpp
@@ -425,7 +426,7 @@ public:
     // the rear is scanned, copies them from the rear to the front instead.
     void CopySidesDifferent();
     // If only one image type is scanned, copies its settings to the other type. If a_isForced is
-    // false, only does this if FixImagesDifferent has found that it is necessary.
+    // false, only does this after FixImagesDifferent has changed IMAGESDIFFERENT to false.
     void CopyImagesDifferent(bool a_isForced);
 
     // ---- Defined in paper/db_cdatabaseframe.cpp (lengths in 1/1200 inch)
@@ -456,10 +457,9 @@ public:
     // Returns the value that is sent to the device for a_frame, a setting for the scanned area such
     // as FRAMEWIDTH. If the area extends beyond the largest sheet, the area is reduced.
     int GetAdjustedFrame(CDbDatum* a_frame);
-    // Returns a length that depends on a_setting:
-    // - PAGESIZELIMIT and some other settings: the distance from the top of the sheet to the lowest
-    //   edge of the areas that the cameras scan
-    // - SUPPORTEDSIZES and WINDOWSIZE: the height of the selected paper size
+    // If a_setting is PAGESIZELIMIT, returns the distance from the top of the sheet to the lowest
+    // edge of the areas that the cameras scan. If a_setting is SUPPORTEDSIZES or WINDOWSIZE,
+    // returns the height of the selected paper size.
     int GetHeightMax(CDbDatum* a_setting);
     // Returns true if the cropping mode a_croppingMode uses the settings for the scanned area, such
     // as FRAMEWIDTH.
@@ -473,8 +473,8 @@ public:
     // Returns true if the camera uses the settings for the scanned area, such as FRAMEWIDTH, in the
     // current window.
     bool IsDefinedCropbox(int a_bin);
-    // If the setting SLEEVEDOCUMENT is "folded", but another setting doesn't allow this, changes it
-    // to "none", or to its default if the model doesn't offer "none".
+    // If SLEEVEDOCUMENT is "folded", but another setting doesn't allow this value, changes
+    // SLEEVEDOCUMENT to "none", or to its default if the model doesn't offer "none".
     void ValidateSleeveDocument();
 
 private:

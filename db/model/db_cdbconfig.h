@@ -110,13 +110,15 @@ public:
                             EDBID_FIRMWARE a_device) const;
     void Dump() const; // writes all keys and their values to the log
 
-    // Stores the inquiry of a device until ProcessReportInquiry adds its content to this object.
-    // a_inquiryXml is a <reportinquiry> element, or its content. Returns false if an inquiry with
-    // the same a_isFromOpening, a_isFromImaging and a_device is already stored.
+    // Stores an inquiry until ProcessReportInquiry adds its content to this object. a_inquiryXml is
+    // a <reportinquiry> element, or its content.
     //
-    // a_isFromOpening is true if the inquiry was in the reply to <interfaceopen>. In this case,
-    // a_isFromImaging says whether the imaging component has sent the reply. Otherwise,
-    // a_isFromImaging is ignored.
+    // Each device can have three inquiries:
+    // - in the device library's reply to <interfaceopen> (only a_isFromOpening is true)
+    // - in the imaging component's reply to <interfaceopen> (both arguments are true)
+    // - in a later reply of the device library (both arguments are false)
+    //
+    // Returns false if this inquiry of the device is already stored.
     bool LoadReportInquiry(std::string_view a_inquiryXml, bool a_isFromOpening,
                            bool a_isFromImaging, EDBID_FIRMWARE a_device);
     // Adds the keys from the description of the model (data/models) and from all stored inquiries

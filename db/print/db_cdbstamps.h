@@ -23,10 +23,12 @@ public:
     // Deletes the graphic whose path is in the element <stampgraphicfilename> of a_xml.
     EDBSTS StampGraphicDelete(const char* a_xml);
     // Restores the graphics that were installed with the driver and that users have deleted.
-    // Returns true if there were such graphics. If a_isDryRun is true, only checks this.
+    // Returns true if there were such graphics. If a_isDryRun is true, restores nothing, but
+    // returns the same result.
     //
     // Does nothing if the model doesn't support stamps, unless a_isModelCheckSkipped is true. If
-    // a_isRefreshSkipped is true, the setting for the graphic isn't updated.
+    // a_isRefreshSkipped is true, the setting STAMPGRAPHICFILENAME doesn't offer the restored
+    // graphics yet.
     bool StampGraphicRestore(bool a_isDryRun, bool a_isModelCheckSkipped, bool a_isRefreshSkipped);
 
     // Makes a_setting offer the paths of all graphics for stamps. a_setting is the setting with

@@ -9,9 +9,9 @@
 
 struct CDbProfileItem;
 
-// Sets the access, value, list and limits of all settings from the XML text a_xml, or from the
-// resource DATABASE if a_xml is empty. If a_profile isn't null, it receives the header of the
-// built-in profile.
+// Sets the access and the value of all settings, and their limits or lists of values. Reads them
+// from the XML text a_xml, or from the resource DATABASE if a_xml is empty. If a_profile isn't
+// null, it receives the header of the built-in profile.
 //
 // Returns DB_STS_FAILED if the text is missing or has an error. The settings before the error have
 // then already been changed.

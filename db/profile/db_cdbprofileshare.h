@@ -24,8 +24,8 @@ public:
     // Returns true if profiles can share the setting a_id, and the current profile doesn't have its
     // own value.
     static bool IsSharedByProfiles(EDBID a_id);
-    // Returns true if profiles share the setting a_id (see IsSharedByProfiles) and their files
-    // don't contain it. Returns false for shared settings that these files also contain.
+    // Returns true if the files of profiles don't contain the setting a_id, because profiles share
+    // its value. Some shared settings are in these files, too (see DbSharedSetting::isAlsoInFile).
     static bool IsOmittedFromProfiles(EDBID a_id);
 
     // Reads the values that all profiles share from a separate file in a_folder. Settings that the

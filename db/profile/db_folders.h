@@ -14,7 +14,7 @@ struct DbProfileFolders {
     static DbProfileFolders Find(); // the folders of this installation and user
     std::string GetGraphicsPath() const { return user + "/graphics"; }
     // Returns the path of the profile picture with the same file name as a_path, or an empty string
-    // if there is none. Searches the user's folder first, and then the installed one.
+    // if there is none. Searches GetGraphicsPath() first, and then `installed`.
     std::string FindGraphic(const std::string& a_path) const;
     // Like FindGraphic, but for the image files of stamps.
     std::string FindStamp(const std::string& a_path) const;

@@ -49,8 +49,8 @@ struct DbProfileStateScope : CDbStateScope {
 //
 // a_changedSettings contains the settings that have changed. Null stands for all settings.
 void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings = nullptr);
-// Remembers the current values as those of the current profile, so that no setting counts as
-// changed. Doesn't write the profile's file.
+// Remembers the current values of the settings as the values of the current profile. No setting
+// then differs from the profile. Doesn't write the profile's file.
 void DbMarkSettingsAsMatchingProfile();
 // Profiles contain the lists of values of some settings, such as WINDOWBIN. Remembers the current
 // lists of these settings as those of the current profile.

@@ -99,8 +99,8 @@ public:
     std::string GetAll(bool a_forUser, int a_features = g_dbSorterAll) const;
     // Adds a description of the scanner's sorting features to the <reportinquiry> in a_task.
     EOSSTS UpdateReportInquiry(COsXmlTask* a_task) const;
-    // Returns the dictionary with which COsXml::Pack compresses the sorting rules for the scan
-    // history. Each word ends with a NUL character, and the last word is empty.
+    // Returns the dictionary with which COsXml::Pack compresses the sorting rules before they are
+    // added to the scan history. Each word ends with a NUL character, and the last word is empty.
     static const char* GetStringList();
 
     // ---- Defined in db_sortcommands.cpp
