@@ -33,8 +33,8 @@ public:
     // device. Only considers settings with ExchangeRule::isStatusStored, such as the serial number.
     EDEVSTS GetStatus() const { return m_status; }
 
-    // Reads the document and sheet counters from the scanner, which counts by itself. Call this
-    // after a scan, so that the next scan continues from these values.
+    // Reads the scanner's document and sheet counters into the database. Call this after a scan, so
+    // that the next scan continues from these numbers.
     void ReadSheetCounters();
     // Tries again to read the counters if ReadSheetCounters has failed. Does nothing if the
     // counters have been set since then. Call this before a scan.

@@ -34,13 +34,9 @@ struct DevDriverCallbacks {
     // Called when devices have been connected or disconnected. a_list is an XML text that contains
     // a <pnpchange> element with these devices.
     std::function<void(const std::string& a_list)> notifyPnpChange = {};
-    // Called with the status and the texts of each record (DevScanRecord) that the scan thread
-    // creates, before CDevScan::GetOutput can return it. If the callback returns true, GetOutput
-    // doesn't return the record.
-    //
-    // a_text is the report about an image, or about a question to the user (<useraction>), or
-    // empty. The imaging component may have changed this report. For a question, a_deviceText is
-    // the original report of the device library. Otherwise, a_deviceText is empty.
+    // Called for each image or message that the scan thread creates, before CDevScan::GetOutput can
+    // return it. If the callback returns true, GetOutput doesn't return the image or message. The
+    // arguments are the members `status`, `text` and `deviceReport` of its DevScanRecord.
     std::function<bool(EDEVSTS a_status, const char* a_text, const char* a_deviceText)>
         processRecord = {};
     // Waits for a_milliseconds. If a command of the settings window calls this function, other
@@ -57,7 +53,8 @@ struct DevDriverCallbacks {
 // answer to a question of the scanner if it returns DEV_STS_USERINPUT.
 struct DevScanOutput {
     std::string text; // the content of the image's <reportimage> element, or the user's answer
-    // imageCount and sheetCount usually continue from one scan to the next (DevImageNumbers).
+    // The numbering of images and sheets usually continues from one scan to the next
+    // (DevImageNumbers).
     int imageCount = 0;      // number of the image
     int sheetCount = 0;      // number of its sheet
     int sheetImageCount = 0; // number of the image on its sheet
@@ -159,7 +156,8 @@ public:
     std::string PassThroughMirel(const char* a_xml);
     // Reads the setting a_id from the device into the database.
     EDEVSTS GetConfig(EDBID_FIRMWARE a_device, EDBID a_id);
-    // Reads the list of detected cartridges from the device into the database.
+    // Asks the device which ink cartridges are in place, and stores the reply in the setting
+    // DB_ID_CARTRIDGEDETECTED.
     EDEVSTS GetCartridgeDetected();
     // Carries out the command <setupbegin>, after which the front end itself sends settings to the
     // devices. If the front end only sends machine settings, a_isForScan is false.

@@ -114,8 +114,8 @@ public:
     // Notifies the library that the computer goes to sleep (false) or has woken up (true).
     void NotifyDeviceOfComputerSleep(EDBID_FIRMWARE a_device, bool a_isComputerAwake);
     // Makes the library call a_procedure on a library thread when the event a_name happens. The
-    // first argument of a_procedure is an XML text, from which OsXmlGetObjectFromCallbackXml
-    // returns a_argument. The second argument can be ignored.
+    // first argument of a_procedure is an XML text about the event. To get a_argument from this
+    // text, call OsXmlGetObjectFromCallbackXml. The second argument can be ignored.
     EDEVSTS RegisterCallback(EDBID_FIRMWARE a_device, const char* a_name,
                              CallbackProcedure a_procedure, void* a_argument);
 

@@ -65,17 +65,16 @@ public:
     void SetImageEventsAllowed(bool a_isAllowed) { m_areImageEventsAllowed = a_isAllowed; }
     // Allows QueueDeviceLostEvent to queue its event again. Call this when a scan begins.
     void AllowDeviceLostEvent();
-    // Pass true if the feeder was empty and the scan should continue on the flatbed.
-    // Set(DEV_EVENT_IMAGEAVAILABLE) then continues the scan instead of queuing the event. Returns
-    // the previous value.
+    // Sets whether the scan should continue on the flatbed because the feeder was empty. If so,
+    // Set(DEV_EVENT_IMAGEAVAILABLE) starts the scan on the flatbed and doesn't queue the event.
+    // Returns the previous value.
     bool ExchangeIsContinuingOnFlatbed(bool a_isContinuing)
     {
         return m_isContinuingOnFlatbed.exchange(a_isContinuing);
     }
 
-    // Sets whether a device library is loaded. Until the library reports the state of the
-    // connection, IsDeviceConnected returns false for its device, but IsOnline treats the device as
-    // online.
+    // Sets whether the device's library is loaded. Until the library reports whether the device is
+    // connected, IsDeviceConnected returns false, but IsOnline counts the device as online.
     void SetLibraryLoaded(EDBID_FIRMWARE a_device, bool a_isLoaded);
     // Sets whether a device is connected. If this changes the result of IsOnline, queues
     // DEV_EVENT_DEVICEONLINE or DEV_EVENT_DEVICEOFFLINE. If QueueDeviceLostEvent has already queued
@@ -151,8 +150,8 @@ private:
     COsSync m_namedEvent OS_GUARDED_BY(m_lock);
     std::string m_namedEventName OS_GUARDED_BY(m_lock);
     std::deque<Event> m_events OS_GUARDED_BY(m_lock);
-    // True if the front end was notified of a lost or restored connection since the scan began.
-    // QueueDeviceLostEvent does nothing in this case.
+    // True if an event about the connection was queued since the last scan began.
+    // QueueDeviceLostEvent then does nothing.
     bool m_hasReportedLoss OS_GUARDED_BY(m_lock) = false;
     // True if QueueDeviceLostEvent has queued DEV_EVENT_DEVICEOFFLINE. SetDeviceConnected must then
     // not queue this event again.

@@ -11,8 +11,8 @@
 #include "db/sorting/db_sortwriter.h"
 
 // Executes a command that edits the sorting rules for a feature of the sheets, such as barcodes.
-// There is a function for each command, which changes `rules`, a copy of the current rules. If the
-// function returns false, the copy may be incomplete and must be dropped.
+// The constructor copies the current rules to `rules`. Then call the function for the command, such
+// as Delete, which changes `rules`. If the function returns false, don't use `rules`.
 class DbSortEdit {
 public:
     DbSortEdit(const CDbSortChoices& a_supportedValues, const OsXmlDocument& a_document,
@@ -55,7 +55,7 @@ private:
     const OsXmlDocument& m_document;
     const OsXmlAtom& m_element;
     const bool m_isCancelled;
-    // The elements in the command that refer to the edited rule. If the rule is in a group, the
-    // group's element comes first.
+    // The elements in the command that select the edited rule. A rule in a group has two: the
+    // element of the group, then the element of the rule.
     std::vector<const OsXmlAtom*> m_ruleElements;
 };

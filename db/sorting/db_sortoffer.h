@@ -31,15 +31,14 @@ public:
     // Returns the limits that the scanner reports under the name a_rangeName. a_step becomes the
     // step of these limits.
     DbLimits GetSupportedLimits(std::string_view a_rangeName, int a_step = 1) const;
-    // Returns the upper limit of the range a_rangeName in the model's configuration. a_device
-    // selects the feeder or the complete scanner.
+    // Returns the upper limit of a range in the model's configuration, such as "sheetheight".
     int GetModelMax(std::string_view a_rangeName, EDBCONFIGTARGET a_device) const;
     // Returns the label of a_keyword, a value of a_setting, in the user's language.
     std::string GetLabel(const DbSortSetting& a_setting, const std::string& a_keyword) const;
 
 private:
-    // Returns the configuration that contains the supported values of a_setting. Before Load,
-    // returns null, except for settings with DbSortSetting::isOfFeeder.
+    // Returns the configuration that contains the supported values of a_setting, or null if this
+    // configuration isn't loaded.
     const CDbConfig* FindConfig(const DbSortSetting& a_setting) const;
 
     CDatabase& m_database;

@@ -14,11 +14,11 @@ enum class DbSortReadResult {
     FAILED,         // the text has an error; the rules are incomplete and must be dropped
 };
 
-// What DbSortReader::Read does with the rules in an XML text. Read never removes old rules. So
-// before RESTORE or REPLACE, the caller must remove them.
+// What DbSortReader::Read does with the rules in an XML text. For RESTORE and REPLACE, pass Read a
+// DbSortRule object that doesn't contain any rules yet.
 enum class DbSortReadMode {
-    RESTORE, // the rules were saved; numbers outside their limits are set to the nearest limit
-    REPLACE, // a front end has set the rules
+    RESTORE, // add all rules; set numbers outside their limits to the nearest limit
+    REPLACE, // add all rules
     ADD,     // add the innermost rule in the text
     CHANGE,  // change existing rules
 };

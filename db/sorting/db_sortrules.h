@@ -120,7 +120,8 @@ struct DbSortRuleKind {
     void (*update)(DbSortRule& a_rule, const DbSortContext& a_context);
 
     const DbSortRuleKind* childKind = nullptr; // the kind of the rules in its list; null: no list
-    // The name under which the scanner reports how many rules of this kind a list may contain.
+    // The name under which the scanner reports how many rules of this kind DbSortRule::rules may
+    // contain.
     std::string_view maxCountKey = {};
     // True: the user interface disables the commands "move up" and "move down" while they can't be
     // used. False: the user interface hides these commands.
@@ -146,9 +147,9 @@ void DbSortClampNumbers(DbSortRule& a_rule);
 // Some settings should have a different value in each rule (DbSortSetting::isUnique). If another
 // rule already has the value in a_rule, a_rule gets the first unused value, if there is one.
 void DbSortMakeValuesUnique(DbSortRule& a_rule, const DbSortContext& a_context);
-// Hides the setting a_countIndex unless the setting a_modeIndex is "some". Hides the setting
-// a_destinationIndex if the setting a_modeIndex is "none". The three arguments are indexes in
-// a_rule.values. g_dbSortFollowingModes describes the values of the setting a_modeIndex.
+// Hides settings that have no effect in the selected mode (g_dbSortFollowingModes): the number of
+// following sheets unless the mode is "some", and their destination if the mode is "none". Pass the
+// indexes of the mode, the number and the destination in a_rule.values.
 void DbSortHideUnusedFollowingSheetSettings(DbSortRule& a_rule, int a_modeIndex, int a_countIndex,
                                             int a_destinationIndex);
 

@@ -21,8 +21,8 @@ std::array<EDBBIN, 4> DbGetCamerasStartingWith(EDBBIN a_first);
 // Returns the value of the setting WINDOWBIN that stands for the camera a_bin in the window
 // a_window. Returns -1 if an argument is invalid.
 //
-// If a_window is g_dbWindows (no window) or a_bin is DB_BIN_LAST (no camera), returns the value for
-// the first camera in the base window. Exception: returns -1 for DB_BIN_LAST in window 10.
+// Returns the value for the first camera in the base window if a_window is g_dbWindows, or if a_bin
+// is DB_BIN_LAST and a_window is 0 to 9.
 EDBID_WINDOWBIN DbGetWindowBin(int a_window, int a_bin);
 // Returns the camera for a number that DbGetWindowBin has returned.
 EDBBIN DbGetBin(int a_windowBin);

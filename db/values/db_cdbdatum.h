@@ -47,7 +47,7 @@ private:
     std::array<T, static_cast<size_t>(DbSnapshotKind::LAST)> m_values = {};
 };
 
-// The strings of a CDbString.
+// The values that a CDbString stores, such as the current value and the default.
 struct DbStringValues {
     std::string current;                // the current value
     std::string defaultValue;           // the default value
@@ -69,7 +69,7 @@ inline constexpr unsigned g_dbProfileGroups = 0x7021FFFF;
 // The setting objects that react to changes of one setting for one camera.
 struct DbReactingSettings {
     std::vector<CDbDatum*> all;
-    // The objects in `all` that also react if only the access changes, and not the value.
+    // The objects in `all` that also react if only the access of the setting changes.
     std::vector<CDbDatum*> reactingToAccess;
 };
 // For each setting and camera, the setting objects that react when this setting changes.
@@ -222,8 +222,8 @@ public:
     // Like Reset, but doesn't mark the setting as changed. FixDefault calls this function after it
     // has changed the defaults.
     virtual void FixDefaultReset() {}
-    // Compares the values of this setting for two cameras. Returns true if the values count as
-    // different.
+    // Returns true if two values of this setting count as different when cameras are compared. For
+    // example, the compressions JPEG (color) and Group 4 (bitonal) count as equal.
     virtual bool Compare(int, int) const { return false; }
     // Stores a value that is copied from another camera.
     virtual void Copy(int a_value) { CopyCurrentLong(a_value); }
@@ -343,9 +343,9 @@ private:
     const bool m_wasSet;
 };
 
-// Exists while settings react to a change. If a reaction changes another setting, this causes no
-// further reactions. Instead, this object records the settings that depend on the other setting,
-// and UpdateAccessOfPending updates their access.
+// Exists while settings react to a change. Changes that these reactions make cause no further
+// reactions. Instead, this object records which settings depend on the changed ones, and
+// UpdateAccessOfPending updates the access of the recorded settings.
 class CDbReactionPass {
 public:
     // a_changed is the setting that has changed. If a_updatesDependents is false,

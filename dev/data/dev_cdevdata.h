@@ -40,8 +40,7 @@ public:
     // valid until the next call. a_driverSession is the device session of the open driver, or null
     // if no driver is open.
     //
-    // Returns true if the next task must be <interfaceopen>, usually because this task was
-    // <interfaceclose>.
+    // Returns true if the next task must be <interfaceopen>, for example after <interfaceclose>.
     bool DataEntry(const char* a_task, const char** a_reply, CDev* a_driverSession = nullptr);
 
     // Call this when a device has been opened. Stores the device's serial number, which the

@@ -19,9 +19,9 @@ class CDevDataXml {
 public:
     CDevDataXml();
     ~CDevDataXml();
-    // Processes a task. Returns true if the next task must be <interfaceopen>, usually because this
-    // task was <interfaceclose>. a_deviceSession is the device session of the open driver, or null
-    // if no driver is open.
+    // Processes a task. Returns true if the next task must be <interfaceopen>, for example after
+    // <interfaceclose>. a_deviceSession is the device session of the open driver, or null if no
+    // driver is open.
     bool ProcessTaskAndCheckIfClosing(const char* a_task, CDev* a_deviceSession);
     // Returns the reply to the last task, or an empty string if this task has no reply. The string
     // is valid until the next call of ProcessTaskAndCheckIfClosing.
