@@ -54,14 +54,14 @@ public:
 
     // Starts a scan with the settings that were sent to the scanner. Returns immediately.
     EDEVSTS Begin();
-    // Returns the maximum number of images in a scan with the current settings, as it is reported
-    // to front ends. A result below 1 means that the number is unknown.
+    // Returns the maximum number of images in a scan with the current settings. Front ends can
+    // query this number as `outputimagecount`. A result below 1 means that the number is unknown.
     int GetOutputImageCount();
     // Returns how many images GetOutput is expected to return in this scan. A result below 1 means
     // that the number is unknown.
     int GetExpectedScanImageCount();
-    // Sets the ids of the windows that can deliver the last image of a sheet in the next scan.
-    // a_windowIds is empty if unknown.
+    // Sets the IDs of the windows whose image can be the last one of a sheet. There can be two such
+    // windows if the scanner selects the image type of each sheet. Call this before Begin.
     void SetLastWindowsOfSheet(std::vector<std::string> a_windowIds)
     {
         m_lastWindows = std::move(a_windowIds);
@@ -100,7 +100,7 @@ public:
 
     // Requests the end of the scan. Returns immediately.
     EDEVSTS RequestStop(EDEVSTOPACTION a_action);
-    // Wakes the scan thread if it is waiting.
+    // Wakes the scan thread if it is waiting, for example for the next image.
     void WakeThread() { m_thread.SetEvent(1); }
     bool IsScanning() const { return m_isScanning; }
     // Returns true if there are images that the caller hasn't released.
@@ -120,8 +120,8 @@ public:
     // Returns whether the next scan can use the feeder, as a value of DB_ID_FEEDERLOADED.
     // a_isPreview is true if the next scan is a preview.
     //
-    // After CDevEvents::ExchangeIsContinuingOnFlatbed(true), the first call returns
-    // DB_ID_FEEDERLOADED_ENUM_FALSE, so that the scan continues on the flatbed.
+    // When a scan has found the feeder empty and continues on the flatbed, the next call returns
+    // DB_ID_FEEDERLOADED_ENUM_FALSE (CDevEvents::ExchangeIsContinuingOnFlatbed).
     int IsFeederLoaded(bool a_isPreview);
     // Returns whether there is paper in the feeder, as a value of DB_ID_FEEDERLOADED. If this is
     // unknown, the feeder is reported as loaded. For the result during a scan, see
@@ -164,9 +164,8 @@ private:
     // The images that the imaging component has created from one of the scanner's images.
     struct MirelOutputs {
         std::string last; // file name of the latest image
-        // True if the front end gets the image file from the device library, because the imaging
-        // component hasn't created a new file. The file must then exist until the front end
-        // releases the image.
+        // True if the imaging component hasn't created a new file, but has returned the file of the
+        // device library. This file must then exist until the front end releases the image.
         bool hasDeviceLibraryFile = false;
     };
     // What the scan thread has found out about the current scan.

@@ -13,8 +13,8 @@
 struct DeviceLog;
 
 // Tests single parts of the scanner, such as lamps and motors. Between Begin and End, a thread
-// repeats the tests of those parts whose settings have the value "cycle". Calls of Begin and End
-// can be nested. Begin, End and Run fail if the scanner is offline.
+// tests a part again and again while the part's setting, such as DB_ID_DIAGTRAY, has the value
+// "cycle". Calls of Begin and End can be nested. Begin, End and Run fail if the scanner is offline.
 //
 // Only one thread at a time may call these functions. Run and End may be called without the
 // driver's task lock, because they can take long.

@@ -24,9 +24,8 @@ struct DpFromScannerScope : CDbStateScope {
 // each reply.
 class CDispatch {
 public:
-    // a_isInterfaceOpenReply is true for the reply to <interfaceopen>, whose <reportinquiry> is
-    // stored separately from later ones. a_log receives a log that the reply contains. If a_log is
-    // null, logs are ignored.
+    // a_isInterfaceOpenReply is true for the reply to <interfaceopen>. a_log receives a log that
+    // the reply contains. If a_log is null, logs are ignored.
     CDispatch(CDatabase& a_database, EDBID_FIRMWARE a_device, bool a_isInterfaceOpenReply,
               DeviceLog* a_log = nullptr)
         : database(a_database), part(a_device), isInterfaceOpenReply(a_isInterfaceOpenReply),

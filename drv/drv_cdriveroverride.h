@@ -11,9 +11,9 @@ class CDatabase;
 
 class COverride {
 public:
-    // Reads a_text, an XML text with an <override> element. Stores its document type and color in
-    // the database (CDatabase::GetOverride). If one of the two is unknown, the function fails, but
-    // may have stored the other.
+    // Reads the document type and the color from a_text, an XML text with an <override> element,
+    // and stores them in the database (CDatabase::GetOverride). If the document type or the color
+    // is unknown, the function fails, but may have stored the other value.
     static EOSSTS Process(const std::string& a_text, CDatabase* a_database);
 
 private:

@@ -55,11 +55,12 @@ public:
 
     // Returns null if front ends can change the setting now, otherwise the status for the reply.
     static const char* GetRefusalStatus(const DbSetting& a_setting);
-    // If both sides of the sheet must have the same value, sets *a_settingToChange to the side that
-    // must be changed first, and returns the setting of the other side. Otherwise, returns an empty
-    // setting.
+    // Call this before you change a setting. If the setting must have the same value on both sides
+    // of the sheet, returns the setting of the other side, otherwise an empty setting. After the
+    // change, pass the result to CopyToLinkedCameras.
     //
-    // Call this before you change a setting. Afterwards, pass the result to CopyToLinkedCameras.
+    // Most settings must be changed on the front first. If *a_settingToChange is the setting of the
+    // rear, the function then exchanges it with the result.
     static DbSetting SelectFirstSideAndGetOther(CDatabase& a_database,
                                                 DbSetting* a_settingToChange);
     // Copies the value of a_setting to all cameras that must have the same value. a_linkedSide is

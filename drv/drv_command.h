@@ -99,8 +99,8 @@ auto DrvCallHandler(CDrvProcessCommands& a_group, const DrvRequest& a_command)
 struct DrvCommand {
     std::string_view name;
     unsigned states = 0; // the states in which the command is allowed (EDRVSTATEMASK)
-    // The next state of the driver. If both members are 0, the state doesn't change. For
-    // exceptions, see CDrvCommandFsm::ChangeState.
+    // The state of the driver after the command. Set one of the next two members, or none if the
+    // state doesn't change. For exceptions, see CDrvCommandFsm::ChangeState.
     EDRVSTATE stateAfterSuccess = {}; // if the command succeeds
     EDRVSTATE stateInAnyCase = {};    // even if the command fails
     DrvScannerLocking scanner = DrvScannerLocking::BY_DRIVER;
@@ -115,8 +115,8 @@ struct DrvCommand {
     // If this is 0, the state in the log doesn't change.
     int logState = 0;
 
-    // Executes the command, or its first part if there is also an `exit` function. A command
-    // without `enter` and `exit` isn't implemented.
+    // `enter` and then `exit` execute the command. Most commands have only one of these functions.
+    // A command that has neither isn't implemented.
     DrvHandler<EOSSTS> enter = nullptr;
     DrvHandler<EOSSTS> exit = nullptr; // only called if `enter` has succeeded or is null
     DrvHandler<void> undo = nullptr;   // called if the command has failed, to undo its effects

@@ -50,8 +50,8 @@ public:
     }
 
 protected:
-    // Writes a reply that only contains a status. The next call of this or one of the following
-    // functions replaces the reply. Returns OS_STS_SUCCESS if the status is "success".
+    // Writes a reply that only contains a status. If a command writes several replies, the front
+    // end gets the last one. Returns OS_STS_SUCCESS if the status is "success".
     EOSSTS WriteReply(const char* a_status);
     EOSSTS WriteReply(EDEVSTS a_status); // writes the keyword of a_status
     EOSSTS WriteReply(EDBSTS a_status) { return WriteReply(GetLexiconStatusFromEdbsts(a_status)); }

@@ -8,7 +8,7 @@
 ESWORDSTATUS SwordValidateAction(CSwordAction& a_action);
 
 // Call this if the scanner doesn't support the value in the member a_memberName of a_node. Returns
-// the status for a_node, which depends on the "exception" in the task. If this status ends the
-// action, stores an error for the reply in a_action.
+// the status for a_node, which depends on a_node.exception. For the exceptions FAIL and NEXTACTION,
+// also stores an error for the reply in a_action.
 ESWORDSTATUS SwordHandleUnsupportedValue(CSwordAction& a_action, const SwordNode& a_node,
                                          std::string_view a_memberName);

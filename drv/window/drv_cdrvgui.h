@@ -59,9 +59,9 @@ public:
     // Shows a message to the user and returns immediately. A message with buttons is a question:
     // use IsQuestionOpen to find out when the user has answered.
     //
-    // Returns false if a question isn't shown, for example because another question is open. Also
-    // returns false if the settings window's program wasn't started, for example because it isn't
-    // installed.
+    // Returns false if the settings window's program wasn't started, for example because it isn't
+    // installed. Also returns false if the message is a question that can't be shown, for example
+    // because another question is open.
     bool TryShowUserMessage(const DrvUiMessage& a_message);
     // Closes a dialog that TryShowUserMessage or ShowScanProgress has opened.
     void CloseDialog(EDEVDLG a_dialog);

@@ -116,8 +116,8 @@ void DrvUiCallHandler(CDrvUiCommands& a_group, const DrvUiRequest& a_request)
     (static_cast<decltype(DrvUiDeduceClassOfMember(t_member))&>(a_group).*t_member)(a_request);
 }
 
-// Like DrvUiCallHandler, but refuses the command if the settings window has just been closed. Use
-// this for commands that start an operation.
+// Like DrvUiCallHandler, but refuses the command if the settings window is no longer open. Use this
+// for commands that start an operation.
 template <auto t_member, bool t_needsScanner = false>
 void DrvUiCallIfWindowOpen(CDrvUiCommands& a_group, const DrvUiRequest& a_request)
 {

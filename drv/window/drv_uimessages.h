@@ -26,8 +26,8 @@ enum EDBINFOBUTTON : int {
 
 // A message or question to the user.
 struct DrvUiMessage {
-    // The dialog that shows the message. A new message replaces the previous message in the dialog.
-    // Only with DEV_DLG_MESSAGE, each message opens a new dialog.
+    // The dialog that shows the message. With DEV_DLG_MESSAGE, each message opens a new dialog. In
+    // all other dialogs, a new message replaces the previous one.
     EDEVDLG dialog = DEV_DLG_UNDEFINED;
     EDEVMSG message = DEV_MSG_UNDEFINED;
     std::string text = {}; // the text or the name of a label, depending on `message`
@@ -49,8 +49,8 @@ public:
     // open question.
     void OnProgramExited();
 
-    // Shows a message if the user wants to see such messages. Returns 1 if there is no row for
-    // a_message in the table of messages (DrvUiFindMessageRow), otherwise 0.
+    // Shows a message if the user wants to see such messages. Returns 1 if DrvUiFindMessageRow
+    // doesn't know the message, otherwise 0.
     int Show(const DrvUiMessage& a_message);
     int CloseDialog(EDEVDLG a_dialog)
     {

@@ -22,7 +22,7 @@ enum DRVUIWANTED : unsigned {
     DRV_UIWANTED_WINDOW = 1U << 7,    // the settings window is visible
 };
 
-// A row in the table of messages.
+// A row in the table of messages. It specifies how and when a message is shown.
 struct DrvUiMessageRow {
     enum Kind {
         UPDATE, // changes the text of a dialog
@@ -34,11 +34,10 @@ struct DrvUiMessageRow {
     EDEVMSG message;
     Kind kind = UPDATE;
     const char* type = "";
-    // If the user wants to see at least one of these kinds of messages (a combination of
-    // DRVUIWANTED flags), the message opens its dialog.
+    // Two combinations of DRVUIWANTED flags. The message is shown if the user wants to see at least
+    // one of the kinds in kindsThatShowMessage. For this message, a closed dialog is opened if the
+    // user wants to see at least one of the kinds in kindsThatOpenDialog.
     unsigned kindsThatOpenDialog = DRV_UIWANTED_ALWAYS;
-    // The message is sent if the user wants to see at least one of these kinds of messages (a
-    // combination of DRVUIWANTED flags).
     unsigned kindsThatShowMessage = DRV_UIWANTED_ALWAYS;
     const char* label = nullptr;        // null: the text of the DrvUiMessage
     const char* buttons = nullptr;      // null: the buttons of the DrvUiMessage
@@ -46,7 +45,7 @@ struct DrvUiMessageRow {
     bool showsRemainingTime = false;    // the message shows the remaining time
 };
 
-// Returns the row for a message, or null if there is none.
+// Returns the row for a_message in the table of messages, or null if there is none.
 const DrvUiMessageRow* DrvUiFindMessageRow(const DrvUiMessage& a_message);
 // Returns XML elements that make the settings window's program show a message.
 std::string DrvUiCreateMessageElements(CDatabase& a_database, const DrvUiMessageRow& a_row,

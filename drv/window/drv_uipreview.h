@@ -37,8 +37,8 @@ public:
     // a_replyToTaskId. If this is 0, the image isn't a reply. The image file exists until
     // EndPreviewScan is called.
     //
-    // A failure turns off the preview mode. If a_keepsModeAfterFailure is true, the mode is only
-    // turned off if the preview needed a new sheet.
+    // A failure turns off the preview mode, unless a_keepsModeAfterFailure is true and the preview
+    // shows the last scanned sheet again.
     void ScanPreview(int64_t a_replyToTaskId, bool a_keepsModeAfterFailure = false);
     // Ends the scan of the preview. Call this when the settings window has loaded the image or
     // doesn't need it.
@@ -54,8 +54,8 @@ public:
     bool IsScannerBusy() const;
 
     std::atomic<bool> isRunning = false;
-    // True if the settings window shows the preview's image, and the scan of the preview hasn't
-    // ended yet.
+    // True if the preview's image has been sent to the settings window, but the scan of the preview
+    // hasn't ended yet. The image file exists until the scan ends.
     std::atomic<bool> isImageShown = false;
 
 private:

@@ -44,8 +44,8 @@ public:
     std::string ReportValues() { return ReportValues(m_registeredIds); }
     // Returns a report with the access of the settings that the settings window has registered.
     std::string ReportAccesses() { return ReportAccesses(m_registeredIds); }
-    // Returns the unknown keywords from the last call of CreateFullReportForSettings. If all of its
-    // keywords were known, returns the unknown keywords from RegisterSettingsToReport. A keyword is
+    // Returns a report with the unknown keywords from the last call of CreateFullReportForSettings.
+    // If there were none, reports the unknown keywords from RegisterSettingsToReport. A keyword is
     // unknown if the scanner has no such setting.
     std::string ReportUnknownSettingKeywords();
     // Returns the paths of the folders for profiles, and the current profile. The first call after
