@@ -70,9 +70,9 @@ public:
                                   int a_size);
     // Reads a time in the form "YYYY/MM/DD hh:mm:ss" or "YYYY/MM/DD hh:mm:ss.mmm".
     static EOSSTS GetTimeFromLexiconString(const char* a_text, OsTimeRecord* a_record);
-    // Calculates the current time in UTC from the response of a time server, which ends with the
-    // offset from the local clock, such as "+12.345s". Ignores fractions of a second. Changes
-    // a_text.
+    // Returns the current time of a time server in UTC. a_text is the server's response. It ends
+    // with the number of seconds by which the server is ahead of this computer, such as "+12.345s".
+    // Ignores fractions of a second. Changes a_text.
     static EOSSTS ParseNetworkTime(char* a_text, OsTimeRecord* a_record);
     // Not available on this platform: always fails.
     static EOSSTS GetNetworkTime(OsTimeRecord* a_record, const char* a_server);

@@ -11,8 +11,8 @@
 #include "os/base/os_deadline.h"
 #include "os/base/os_export.h"
 
-// A pointer to a global object that another thread may delete while the OS services stop. A
-// Reference prevents the deletion while it exists; it is false if there is no global object:
+// A pointer to a global object that another thread may delete while the OS services stop. The
+// object isn't deleted while a Reference exists. A Reference is false if there is no object:
 //     if (const OsGlobal<COsMem>::Reference memory(g_posmem); memory) { memory->Dump(); }
 // If the OS services are certainly running, call g_posmem->Dump() instead.
 template <class T>

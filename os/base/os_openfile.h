@@ -12,8 +12,8 @@
 // of this process or to the owner of the folder.
 //
 // On failure returns an empty OsFd and sets errno. If a_path contains an untrusted link, errno is
-// EACCES. However, if only the last component of a_path is such a link, O_CREAT replaces the link
-// by a new file if possible.
+// EACCES. Exception: if a_path itself is the untrusted link, O_CREAT without O_EXCL replaces the
+// link by a new file, provided that this process may delete the link.
 //
 // Normally, a new file in a shared folder gets the permissions that OsGetSharedFileMode returns,
 // instead of a_mode. With O_EXCL, it gets a_mode.

@@ -13,13 +13,11 @@ class COsLogCollectorImpl;
 
 class OS_EXPORT COsLogCollector {
 public:
-    // By default, processes send their log data to port 41114 of this computer. The process that
-    // collects the data keeps a file in the configured log folder locked, to show that it is
-    // running.
-    //
-    // a_text may be null, or change one of these defaults:
-    // - If a_text is <ip>..</ip><port>..</port>, it sets another address and port.
-    // - If a_text is the path of a log file, the locked file is in the folder of this log file.
+    // a_text is null for the defaults, or one of these texts:
+    // - <ip>..</ip><port>..</port>: the address and port to which processes send their log data. By
+    //   default, they use port 41114 of this computer.
+    // - The path of a log file: the process that collects the data creates its lock file in the
+    //   folder of this log file. By default, it uses the configured log folder.
     explicit COsLogCollector(const char* a_text);
     ~COsLogCollector();
 

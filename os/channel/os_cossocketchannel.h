@@ -33,9 +33,9 @@ protected:
         int readOnly;
     };
 
-    // a_serverType is a_connectionType.readOnly if a server only reads, readOnly + 1 if it only
-    // writes, and readOnly + 2 if it does both. Clients ignore a_serverType, because the port that
-    // is passed to Connect contains this information.
+    // a_serverType is one of the three types that ConnectionType::readOnly describes. It determines
+    // whether a server reads, writes or does both. For a client, a_serverType has no effect,
+    // because the port that is passed to Connect contains this information.
     COsSocketChannel(const ConnectionType& a_connectionType, EOSSOCKETTYPE a_serverType)
         : m_connectionType(a_connectionType),
           m_isReader(a_serverType != a_connectionType.readOnly + 1),
@@ -48,9 +48,9 @@ protected:
     virtual EOSSTS OpenConnectionFiles(bool a_create) = 0;
     virtual EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_timeoutMs) = 0;
     virtual EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_timeoutMs) = 0;
-    // Returns a sleep function for RepeatUntilDone. This function calls a_sleep only every 50th
-    // time. Otherwise it returns almost immediately, because the peer usually responds within a
-    // moment.
+    // Returns a function that can be passed to RepeatUntilDone instead of a_sleep. Only every 50th
+    // call of the returned function calls a_sleep. The other calls return almost immediately,
+    // because the peer usually responds within a moment.
     template <class Sleep>
     static auto CreateSleepAtEveryNthCall(Sleep a_sleep)
     {

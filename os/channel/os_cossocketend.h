@@ -27,11 +27,11 @@ public:
     void CancelPermanently();
     bool IsNextWaitCancelled() const { return m_isNextCancelled; }
 
-    // Waits until a_descriptor is ready. Returns OS_STS_TIMEOUT if that takes longer than
-    // a_timeoutMs.
+    // Waits until a_descriptor is ready, or until any wait that uses this object is cancelled.
+    // Returns OS_STS_SUCCESS in both cases, and OS_STS_TIMEOUT after a_timeoutMs.
     //
-    // Also returns OS_STS_SUCCESS if any wait that uses this object was cancelled, even that of
-    // another thread. To check your own wait, call OsCancellableWait::IsWaitCancelled.
+    // The cancelled wait may be that of another thread. To check your own wait, call
+    // OsCancellableWait::IsWaitCancelled.
     EOSSTS Poll(int a_descriptor, short a_events, int a_timeoutMs) const;
 
 private:

@@ -75,8 +75,8 @@ struct OsCfgVersion {
 };
 
 // The name and number of a section or of a key (tag) in INI files. A program can define its own
-// sections and keys in two arrays of these rows (see OsServicesStart). Their numbers start at 1001,
-// and the last row is {nullptr, 1000}.
+// sections in one array of these rows, and its own keys in another (see OsServicesStart). In each
+// array, the numbers are 1001, 1002 and so on, and the last row is {nullptr, 1000}.
 struct OsCfgNamedId {
     const char* name;
     unsigned id;
@@ -153,7 +153,7 @@ public:
     // doesn't fit.
     static bool BrandGetCopyright(char* a_buffer, size_t a_size);
     // Returns whether connections to network scanners are encrypted with TLS. 0: never. 1:
-    // depending on the scanner. 2: always. All models of the brand use the same value.
+    // depending on the scanner. 2: always.
     static int TlsSecurityLevel();
     // Returns the list of functions that a plug-in provides, such as a function that decompresses
     // images. There is no plug-in, so the list is always empty.
@@ -194,8 +194,8 @@ public:
     // a_buffer receives the text. If a_buffer is null, this process stores the text instead, and
     // passes it on to the programs that it starts and the libraries that it loads.
     //
-    // To discard the text, pass a_any = true. The function then deletes the environment variables,
-    // and returns or stores an empty text instead.
+    // With a_any = true, the function first deletes the environment variables, so the text is
+    // empty.
     static void OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any);
     // Deletes the <arguments> text (see OsServicesSetArguments) from the memory of this process,
     // from environment variables, or from both. a_flags is a combination of OS_CFGCLEAR_... values.
@@ -208,11 +208,13 @@ public:
     // Copies the path of this library, or of the program if this code is linked into a program. If
     // the path doesn't fit, empties the buffer.
     static void GetCurrentBinaryPath(char* a_buffer, size_t a_size);
-    // Returns 1 if this process stores its data in a home folder, otherwise 0. *a_useLocal
-    // receives the configuration value UseLocal, which the library itself doesn't use.
+    // Returns 1 if the driver is configured to store the data of each user in the user's home
+    // folder, otherwise 0. Always returns 0 in a service, because a service has no user.
     //
-    // With a_raw = true, returns two bits instead. Bit 0: home folders are configured. Bit 1: this
-    // process is a service and therefore has no user.
+    // With a_raw = true, bit 0 of the result is this value even in a service, and bit 1 is set in a
+    // service.
+    //
+    // *a_useLocal receives the configuration value UseLocal, which the library itself doesn't use.
     static int UseUsersFolder(bool a_raw = false, int* a_useLocal = nullptr);
     // Copies the path of the folder in which the driver stores the data of a_user, or, with a_model
     // = true, the path of the model's subfolder. If a_user is null, uses the user of this process.

@@ -123,9 +123,9 @@ public:
     // no effect.
     void FreeNotOwner(const void* a_block, const char* a_file, long a_line, unsigned a_flag,
                       bool a_lock);
-    // Returns the address of the memory block with the handle a_handle, which another module
-    // manages. Gets the address from the function a_lock that the module has passed to
-    // RegisterNotOwnerFunctions. If no such function is in use, returns a_handle itself.
+    // Returns the address of a memory block of the module whose functions were passed to
+    // RegisterNotOwnerFunctions. a_handle is the module's handle for the block. If these functions
+    // aren't used, returns a_handle itself.
     void* Lock(void* a_handle);
     // Call this function when the address that Lock has returned for a_handle is no longer needed.
     void Unlock(void* a_handle);
@@ -172,13 +172,14 @@ public:
     void* SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, size_t a_size, size_t a_offset,
                       size_t a_mappedSize, EOSSHAREDLOCK a_lock, int a_options, const char* a_file,
                       int a_line);
-    // Maps another part of a shared block's file: a_size bytes from a_offset on. If a_size is 0,
-    // the part has the size of a memory page. Returns the new address, and the old one becomes
-    // invalid. On failure returns null, and the old part remains mapped. a_lock has no effect.
+    // Maps another part of a shared block into memory: a_size bytes from a_offset on, or a memory
+    // page if a_size is 0. Returns the new address, and a_address becomes invalid. On failure
+    // returns null, and a_address remains valid. a_lock has no effect.
     //
     // If a_length is greater than 0 and less than the length of the block, the function also
-    // shortens the block and its file, for all processes. The file may remain up to 64 KB longer
-    // than the block. With OS_SHAREDOPTION_CUTATRELEASE, Free truncates it to the exact length.
+    // shortens the block to a_length bytes, and truncates its file. Other processes must then no
+    // longer access the removed part. The file may remain up to 64 KB longer than the block. With
+    // OS_SHAREDOPTION_CUTATRELEASE, Free truncates the file to the length of the block.
     void* SharedRemap(const void* a_address, size_t a_offset, size_t a_size, const char* a_file,
                       int a_line, EOSSHAREDLOCK a_lock = OS_SHAREDLOCK_NONE, int64_t a_length = -1);
     // Tries to lock the file that the shared block a_address maps, without waiting. Returns
@@ -187,8 +188,8 @@ public:
     // Returns OS_STS_LOCKED if this process has locked the shared block a_address with SharedAlloc
     // or SharedLock.
     EOSSTS SharedTestLock(const void* a_address, const char* a_file, int a_line);
-    // Unlocks the file that the shared block a_address maps. Returns OS_STS_UNLOCKED if the file is
-    // no longer locked through this block.
+    // Unlocks the file that the shared block a_address maps. Returns OS_STS_UNLOCKED on success, or
+    // if the file wasn't locked through this block.
     EOSSTS SharedUnlock(const void* a_address, const char* a_file, int a_line);
     // Writes a shared block to its file, and waits until the data is on the disk. Writes only the
     // part that is mapped into memory (see SharedAlloc). Also asks the system to update other
@@ -238,7 +239,8 @@ public:
     // Copies a_count bytes and swaps the two bytes of each pair. If a_count is odd, the last byte
     // isn't copied.
     static void Swab(unsigned char* a_destination, const unsigned char* a_source, int a_count);
-    // Adds all bytes to *a_sum. Returns a 16-bit checksum that is calculated from the new sum.
+    // Returns a 16-bit checksum. If the data consists of several pieces, call the function for each
+    // piece with the same a_sum, and use the last result. *a_sum must be 0 before the first call.
     static uint32_t Checksum32(const unsigned char* a_data, unsigned a_length, int* a_sum);
     // Returns the checksum that IP headers use.
     static uint16_t ChecksumInternet(const void* a_data, int a_length);

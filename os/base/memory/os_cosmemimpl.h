@@ -74,8 +74,8 @@ struct OsMemCounters {
 // Returns true if allocations are logged, that is, if the debug level isn't 0.
 inline bool OsMemIsLoggingEnabled() { return OsLogLevel() != 0; }
 // Logs an operation on a block. a_operation begins with "+" for an allocation and with "-" for a
-// release. The line ends with a_nameLabel and a_blockName, the name of the block; a_blockName may
-// be null.
+// release. The line ends with the label a_nameLabel, such as "  FN:", and the name of the block.
+// a_blockName may be null.
 void OsMemLogBlock(OsMemCaller a_caller, unsigned a_logFlag, const char* a_operation,
                    const OsMemBlock& a_block, const OsMemCounters& a_counters,
                    const char* a_nameLabel, const char* a_blockName);
@@ -185,7 +185,7 @@ private:
     OsMemIndex m_index OS_GUARDED_BY(m_lock);
     std::vector<OsMemBlock> m_blocks OS_GUARDED_BY(m_lock);
     std::vector<uint32_t> m_freeRows OS_GUARDED_BY(m_lock); // free rows in m_blocks
-    // Maps the name of each block that has an OsMemExtraData::name to its index in m_blocks.
+    // For finding blocks by OsMemExtraData::name. The numbers are indexes into m_blocks.
     std::multimap<std::string, uint32_t, std::less<>> m_namedRows OS_GUARDED_BY(m_lock);
     OsMemCounters m_counters OS_GUARDED_BY(m_lock);
     bool m_isLeakLogged OS_GUARDED_BY(m_lock) = false;   // a possible memory leak was logged

@@ -199,7 +199,7 @@ public:
     // a_tryNeutral is true, also tries the neutral language of a_language.
     //
     // If a_lexicon isn't null, *a_lexicon receives the keyword of the returned language, such as
-    // "en_usa". Before the call, set *a_lexicon to "", not to null.
+    // "en_usa". The function fails if *a_lexicon is null before the call.
     EOSLANGUAGE CheckLanguageAndNeutral(EOSLANGUAGE a_language, bool a_tryNeutral,
                                         const char** a_lexicon) const;
     EOSLANGUAGE CheckLanguageAndNeutral(const char* a_name, bool a_tryNeutral,
@@ -255,9 +255,8 @@ public:
     // Converts UTF-8 to wide characters. Returns the number of characters written, without the NUL.
     // A destination with strlen(a_src) + 1 elements is always large enough.
     //
-    // If a character in a_src is invalid or doesn't fit, the function stops there, and returns the
-    // number of bytes in a_src before this character instead. Callers can't distinguish the two
-    // results.
+    // Stops at a character that is invalid or doesn't fit. The function then returns the number of
+    // converted bytes, not the number of characters. Callers can't detect this.
     static int CopyUnicodeFromUtf8(wchar_t* a_dst, int a_size, const char* a_src);
     // Like CopyUnicodeFromUtf8, but converts to 16-bit characters. Characters above U+FFFF are
     // invalid.

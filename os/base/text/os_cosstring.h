@@ -139,7 +139,8 @@ public:
     static EOSSTS EncryptSHA256(char* a_dst, size_t a_size, const void* a_data, size_t a_length);
 
     // Reads a line from standard input. If the line doesn't fit, the next call returns its rest.
-    // Returns null if the input ends before the line does.
+    // Returns null at the end of the input. If the last line has no line break, the function also
+    // returns null for this line, but a_buffer contains the text.
     static char* SStrGet(char* a_buffer, size_t a_size);
     // Returns whether standard input can be read without waiting. If a_characters isn't empty, the
     // next character must also be one of these. Doesn't detect input that is already in the buffer
