@@ -45,9 +45,9 @@ private:
     // ms_customKeyBase.
     static constexpr unsigned ms_customKeyBase = 1000;
 
-    // The sections and keys (tags) that the program has defined itself. The array `values` has a
-    // row for each section and a column for each key. sectionCount and tagCount include the last
-    // rows of `sections` and `tags`, which have no name.
+    // The sections and keys (tags) that the program has defined itself. The arrays `sections` and
+    // `tags` end with an element without a name, which sectionCount and tagCount include. The array
+    // `values` contains tagCount values for each section.
     struct CustomKeys {
         const OsCfgNamedId* sections = nullptr;
         const OsCfgNamedId* tags = nullptr;
@@ -55,7 +55,7 @@ private:
         unsigned sectionCount = 0;
         unsigned tagCount = 0;
     };
-    // The original value of an element of CustomKeys::values that const.ini has changed.
+    // An element of CustomKeys::values that LoadFile has overwritten, and its original value.
     struct ReplacedValue {
         const char** element;
         const char* value;
@@ -129,8 +129,8 @@ private:
     const char* GetFolder(EOSCFGTAG a_tag) const { return m_folders.at(a_tag); }
     void CreateMissingFolders();
     void SetDesktopFolder(const std::string& a_fallbackFolder, bool a_alwaysUsesFallback);
-    // A placeholder for the desktop folder in m_values. Get returns the result of GetDesktopFolder
-    // instead. The folder is rarely needed, and finding it takes long.
+    // m_values can contain this text instead of the path of the desktop folder, because finding the
+    // path takes long. Get then calls GetDesktopFolder and returns the path.
     static constexpr char ms_unknownDesktop[] = "(ask for it)";
     const char* GetDesktopFolder();
 

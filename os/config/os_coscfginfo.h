@@ -16,11 +16,12 @@ class COsCfgInfo {
 public:
     COsCfgInfo();
 
-    // Returns the value of a_item as text, or "(nodata)" if the value is unknown. a_index is
-    // the number of the processor for data about a single processor, and otherwise 0.
+    // Returns the value of a_item as text, or "(nodata)" if the value is unknown. Some items, such
+    // as OS_CFGINFO_CPU_SPEED, have a value for each processor. For these items, a_index is the
+    // index of the processor. For all other items, a_index is 0.
     const char* GetString(EOSCFGINFO a_item, int a_index = 0) const;
-    // Returns the value of a_item as a number, or 0 if the value is unknown. a_index is the
-    // number of the processor for data about a single processor, and otherwise 0.
+    // Returns the value of a_item as a number, or 0 if the value is unknown. For a_index, see
+    // GetString.
     int64_t GetNumber(EOSCFGINFO a_item, int a_index = 0) const;
 
 private:
@@ -29,8 +30,8 @@ private:
         int64_t number;
     };
 
-    // Adds a_text to the values of a_item. If a_text starts with a number, GetNumber returns that
-    // number.
+    // Appends a_text to the list of values of a_item. If a_text starts with a number, GetNumber
+    // returns that number.
     void Add(EOSCFGINFO a_item, const std::string& a_text) const;
     // Appends a_number to the list of values of a_item.
     void Add(EOSCFGINFO a_item, int64_t a_number) const;

@@ -19,8 +19,8 @@ using OsDeviceListener = std::function<void(const OsUsbFind& a_device)>;
 struct OsDeviceListForm {
     bool isPnpList = false;  // use the format of pnp.list, not that of the scanner service
     std::string folder = {}; // only write the devices of this model; empty: of all models
-    // If true, searches for the first record without a static address. Then omits all records of
-    // the same model that have a static address.
+    // If true, determines the model of the first record without a static address. Then omits all
+    // records of this model that have a static address.
     bool omitsStaticAddressesOfFoundModel = false;
     bool refreshesStaticIp = false; // decide again whether to list the host name or the address
     bool isRawIpv4 = false;         // for static addresses, write no host name in <ipdns>
@@ -87,15 +87,15 @@ public:
     // record, while the list isn't locked.
     void DeviceFoundRemoveIfNotFound(const OsDeviceListener& a_listener);
 
-    // Stores in a_device that a network scanner seems to have disappeared (a_isRemoved is true), or
-    // that it responds again.
+    // Stores in a_device whether this network scanner responds. Pass true for a_isRemoved if the
+    // scanner doesn't respond.
     static void SetSurpriseRemoval(OsUsbFind* a_device, bool a_isRemoved);
     // Returns true if a network scanner counts as disconnected. Call this function after each call
     // of SetSurpriseRemoval with a_isRemoved = true.
     //
-    // A connected scanner may not respond for a moment. So the first calls with a_isRemoved = true
-    // are ignored; the configuration defines how many. *a_isForgiven receives true if the last call
-    // was ignored.
+    // A connected scanner may not respond for a moment. So the first few times that the scanner
+    // doesn't respond, this function returns false, and *a_isForgiven receives true.
+    // OS_CFGTAG_FORCE_NET_SURPRISE_COUNTDOWN defines how many times.
     static bool GetSurpriseRemoval(OsUsbFind* a_device, bool* a_isForgiven);
 
     // Replaces all records. The first line that applies selects the new records:
@@ -119,8 +119,9 @@ public:
     // "<model>.pnp.list", also writes a list for the current user (see ClearUserPnpListFiles).
     //
     // If a_list is null, deletes the file instead. a_name can then be a pattern, such as
-    // "*.pnp.list". When the file of a model is deleted, the scanners of this model that have a
-    // static address are marked as offline in a_online. a_online may be null.
+    // "*.pnp.list". a_online is another device list, or null. When the file of a model is deleted,
+    // the function searches a_online for scanners of this model that have a static address, and
+    // sets their OsUsbFind::online to false.
     static EOSSTS UpdateFile(const char* a_name, COsDeviceList* a_list,
                              const OsDeviceListForm& a_form = {}, COsDeviceList* a_online = nullptr,
                              const char* a_function = __builtin_FUNCTION(),

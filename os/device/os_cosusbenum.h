@@ -9,8 +9,8 @@
 class COsUsbEnumImpl;
 
 // A list of all connected USB devices. Call UpdateList first: before that, the list is empty. The
-// records contain the ids of the vendor and the product. They are valid until the next call of
-// UpdateList.
+// records contain the ids of the vendor and the product. Each call of UpdateList deletes the
+// previous records.
 class OS_EXPORT COsUsbEnum {
 public:
     COsUsbEnum();

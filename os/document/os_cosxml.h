@@ -158,18 +158,18 @@ public:
     // The functions from GetContent to FindBlock search a text without parsing it, and use the
     // first match.
 
-    // Copies the text between the strings a_start and a_end to a_out. An a_end in a CDATA section
-    // is skipped. If a_stripCdata is true, CDATA markers are removed, unless the text contains
-    // elements. If a_size is 0, the size of a_out isn't checked.
+    // Copies the text between the strings a_start and a_end to a_out. Ignores a_end inside CDATA
+    // sections. If a_stripCdata is true, removes CDATA markers, unless the text contains elements.
+    // If a_size is 0, doesn't check whether the text fits into a_out.
     //
-    // Returns 1 on success. If the text doesn't fit into a_out, a_out is empty, and the function
-    // returns 0. If a_start or a_end isn't found, a_out is also empty, but only the overload for
-    // char returns 0. The overload for wchar_t returns 1.
+    // Returns 1 on success. If a_start or a_end isn't found, or if the text doesn't fit into a_out,
+    // returns 0, and a_out is an empty string.
     //
-    // a_out may be the same buffer as a_xml. The function then treats a_stripCdata as true, and
-    // returns 0 if there is no text between a_start and a_end.
+    // a_out may be the same buffer as a_xml. In this case, CDATA markers are always removed, and
+    // the function also returns 0 if the text is empty.
     static int GetContent(const char* a_xml, const char* a_start, const char* a_end, char* a_out,
                           size_t a_size, bool a_stripCdata);
+    // Like the function above, but returns 1 if a_start or a_end isn't found.
     static int GetContent(const wchar_t* a_xml, const wchar_t* a_start, const wchar_t* a_end,
                           wchar_t* a_out, size_t a_size, bool a_stripCdata);
     // Replaces the text between the strings a_start and a_end by a_content. a_size is the size of

@@ -85,9 +85,9 @@ private:
     uint32_t m_increment = 256;
 };
 
-// Where the content of an element is in the text of the document, if this content consists of
-// several parts, such as text and CDATA sections. The element's OsXmlAtom refers to a copy in which
-// the parts are joined.
+// An element whose content consists of several parts, such as text and CDATA sections. The
+// element's OsXmlAtom refers to a copy of the content in which the parts are joined. This struct
+// refers to the original content.
 struct OsXmlMixedContent {
     uint32_t element; // index of the element in the list of atoms
     uint32_t begin;   // offset of the content in the text

@@ -63,15 +63,15 @@ public:
     // ends with a NUL.
     //
     // If a_tabs is 0, the lines are copied unchanged, but a newline at the start of the text is
-    // removed. Otherwise, a_tabs is 1 more than the number of tabs to add before each line. A tab
-    // at the end of the text is always removed.
+    // removed. Otherwise, a_tabs - 1 tabs are added before each line. A tab at the end of the text
+    // is always removed.
     void AddPassThrough(const char* a_text, size_t a_length, int a_tabs);
 
     // Returns the text, which is valid until the object is changed or deleted.
     char* GetTaskBuffer();
     size_t Size() const;
-    // Returns true if a call has failed since the text was started. If a_clear is true, the error
-    // is forgotten afterwards.
+    // Returns true if an error has occurred while the current text was written. If a_clear is true,
+    // also resets the error.
     bool IsError(bool a_clear);
     void Clear();
 

@@ -61,14 +61,14 @@ enum EOSFILEMANGLE : int {
     // Converts "Class_Function" to the symbol of Class::Class_Function(OsXmlCallback*).
     OS_FILEMANGLE_XML = 2,
     // For the simulator: converts "Class_Function" to the symbol of
-    // Class::Class_Function(SimCallback*). Exception: for any class, "Class_Create" and
-    // "Class_Destroy" are converted to the symbols of the global functions CSimTolvane_Create and
-    // CSimTolvane_Destroy.
+    // Class::Class_Function(SimCallback*). "Class_Create" and "Class_Destroy" are exceptions: they
+    // are converted to the symbols of the global functions CSimTolvane_Create and
+    // CSimTolvane_Destroy, whatever the name of the class is.
     OS_FILEMANGLE_SIMULATOR = 3,
 };
-// A flag for COsFile::SharedLibraryLoad. It has no effect on where libraries are found: it sets
-// LD_LIBRARY_PATH while the alternate library (a_alternate) is being loaded, but the dynamic linker
-// reads this variable only when the process starts.
+// A flag for COsFile::SharedLibraryLoad. While the alternate library (a_alternate) is being loaded,
+// LD_LIBRARY_PATH contains the folder of this library. This doesn't change where other libraries
+// are found, because the dynamic linker reads LD_LIBRARY_PATH only when the process starts.
 enum : unsigned { OS_SHAREFLAG_ALTSEARCH = 1 };
 
 // A file or folder that COsFile::FindFirst or FindNext has found. For a symbolic link, the type,
@@ -301,8 +301,8 @@ public:
     //
     // Files are added to existing folders. They remain there if the function fails later.
     //
-    // If a_keepExistingFolder is false, the first folder in the package is treated differently: as
-    // soon as everything is unpacked, it replaces the existing folder with the same path.
+    // If a_keepExistingFolder is false, the first folder in the package replaces an existing folder
+    // with the same path. The existing folder isn't changed until everything is unpacked.
     static EOSSTS Unpackage(const char* a_folder, const char* a_package, bool a_keepExistingFolder,
                             EOSSTS (*a_callback)(OsFilePackageProgress*), bool a_writeContentList);
 
