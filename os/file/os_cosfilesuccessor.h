@@ -20,8 +20,8 @@ public:
     // Creates an empty file or folder, which will replace a_target. Also deletes temporary files
     // that killed programs have left when they replaced a_target.
     //
-    // If a_skipCleanup is true, doesn't search for such files, which saves time. Pass true only if
-    // a_target is an absolute path and the previous call was for the same a_target.
+    // If a_skipCleanup is true, deletes no temporary files, which saves time. Pass true only if
+    // a_target is an absolute path and this process has just replaced the same file.
     EOSSTS CreateTemporary(const std::string& a_target, EOSFILETYPE a_type,
                            bool a_skipCleanup = false);
     // Returns the temporary path of the new version.

@@ -84,7 +84,7 @@ private:
                             std::string_view a_imageData);
     bool AppendTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
                         std::string_view a_imageData);
-    // Writes a page at a_fileOffset, the current position of a_output.
+    // Writes a page. a_fileOffset must be the current position of a_output.
     bool WriteTiffPage(OsImageOutput* a_output, uint64_t a_fileOffset,
                        const OsTiffDirectory& a_directory, std::string_view a_imageData);
     EOSSTS CreateJfif(const OsImageRequest& a_request, std::string_view a_imageData);

@@ -57,15 +57,15 @@ public:
     // Call this when a user has logged in or out.
     virtual void MonitorUserChanged(const OsMonitorUser&) {}
 
-    // Returns a copy of a list of scanners, or null if the list is empty. The first line that
-    // applies selects the list:
+    // Returns a copy of a list of scanners, or null if the list is empty. The arguments select the
+    // list. If several of these cases apply, the first one counts:
     // - a_isFromFiles is true: the scanners that the scanner service has found on the connection
     //   a_wire. The list is empty if the service isn't running.
     // - a_onlyConnected is true: the connected scanners that users have chosen. This list is empty
     //   except in the monitor of the scanner service.
     // - a_wire is OS_USBWIRE_USB: all scanners that users have chosen, including network scanners
     //   and scanners that aren't connected. In mode OS_USBMONITORMODE_CALLBACK, the list instead
-    //   contains all types of devices that the scanner service supports.
+    //   contains the device records of all installed models that use the scanner service.
     // - a_wire is a network connection: all scanners that announce themselves in the network. This
     //   list is empty except in the monitor of the scanner service.
     OsPtr<COsDeviceList> MonitorGetSnapshot(bool a_isFromFiles, bool a_onlyConnected,
@@ -99,7 +99,7 @@ protected:
 
     COsDeviceList m_supportedDevices; // see GetSupportedDevices; if empty, all devices are accepted
     // The scanners that users have chosen. In mode OS_USBMONITORMODE_CALLBACK, this list instead
-    // contains all types of devices that the scanner service supports.
+    // contains the device records of all installed models that use the scanner service.
     COsDeviceList m_chosenDevices;
 
 private:

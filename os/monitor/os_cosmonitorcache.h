@@ -24,8 +24,8 @@ public:
     ~COsMonitorCache() { Close(); }
 
     const OsMonitorDevice& GetDevice() const { return m_device; }
-    // Makes the thread of this button monitor close its scanner, and open it again if its buttons
-    // must still be monitored. Does nothing and returns false if a_device is of another model.
+    // If a_device is of another model than this scanner, returns false. Otherwise wakes the thread,
+    // which closes the scanner, and opens it again if the buttons must still be monitored.
     bool CleanupButtonMonitoring(const OsUsbFind& a_device);
 
 private:
@@ -62,8 +62,9 @@ public:
     // Creates the button monitor of a connected scanner. a_deviceXml is a <device> element, or the
     // content of one. Returns null if there is not enough memory.
     //
-    // If a_opensScannerNow is true, the scanner is opened as soon as programs are assigned to its
-    // buttons, unless another scanner of the same model has a better connection.
+    // The scanner is opened as soon as programs are assigned to its buttons, unless another scanner
+    // of the same model has a better connection. If a_opensScannerNow is false, the scanner isn't
+    // opened before the next call of New or Delete for this model.
     //
     // If a_runsButtonPrograms is true, pressed buttons start the programs that users have assigned
     // to them.

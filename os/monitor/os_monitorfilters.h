@@ -20,18 +20,16 @@ void OsRemoveFromChosenDevices(COsDeviceList& a_chosenDevices, const char* a_dev
 // Returns the folder names of the models to which the scanners in a_chosenDevices belong.
 std::set<std::string> OsGetChosenModelFolders(COsDeviceList& a_chosenDevices);
 // Reads the filters of all models into a_chosenDevices, and deletes the filters of models that the
-// scanner service doesn't support. The service calls this when it starts. Returns false if no
-// installed model uses the service.
+// scanner service doesn't support. If a_ignoresFilters is true, does neither, and a_chosenDevices
+// is empty afterwards.
 //
-// If a_ignoresFilters is true, a_chosenDevices is empty afterwards. a_statusReport receives a
-// <reportstatus> element; it may be null.
+// Returns false if no installed model uses the service. *a_statusReport receives a <reportstatus>
+// element. a_statusReport may be null.
 //
-// a_legacyFolder is the folder in which earlier versions stored the filters of all users. An empty
-// string stands for the default path.
-//
-// If each user now has a separate folder (see COsCfg::UseUsersFolder), the filters in
-// a_legacyFolder are moved to the folder of the current user. If this user already has filters, the
-// filters in a_legacyFolder are deleted instead.
+// Earlier versions stored the filters of all users in the folder a_legacyFolder. An empty string
+// stands for the default path. If each user now has a separate folder (see COsCfg::UseUsersFolder),
+// the function first moves the old filters to the folder of the current user. If this user already
+// has filters, the old filters are deleted instead.
 bool OsLoadFilters(COsDeviceList& a_chosenDevices, bool a_ignoresFilters,
                    std::string* a_statusReport, std::string a_legacyFolder = {});
 

@@ -15,7 +15,7 @@ class OsMonitorService final : public COsMonitor {
 public:
     // Reads the supported devices and the filters; see OsLoadFilters for a_ignoresFilters.
     // *a_statusReport receives a <reportstatus> element. If another scanner service is running,
-    // *a_statusReport isn't changed.
+    // *a_statusReport isn't changed, and MonitorStart will fail.
     OsMonitorService(bool a_ignoresFilters, std::string* a_statusReport);
     ~OsMonitorService() override;
 

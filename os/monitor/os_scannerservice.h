@@ -10,8 +10,9 @@ enum EOSSCANNERSERVICE : unsigned {
 
 // Returns true if this driver uses the scanner service. This is determined only once per process.
 //
-// *a_canModelUseService receives false if the model can't use the scanner service. It receives true
-// if the model can use the service, or if the model wasn't checked.
+// *a_canModelUseService receives false if the model can't use the scanner service. The model isn't
+// checked in the scanner service itself, or if GetForceProbe returns 0 or 1. In these cases,
+// *a_canModelUseService receives true.
 bool OsUsesScannerService(bool* a_canModelUseService = nullptr);
 // Returns whether this driver uses the scanner service, and whether the service is running. If the
 // service is just starting, waits a few seconds for it.

@@ -11,7 +11,8 @@
 // describes a scanner that has appeared or disappeared (see OsUsbFind::pnp), and *a_interfaceName
 // receives the name of the network interface.
 //
-// If the scanner has disappeared, a_device contains only its name and the network interface.
+// If the scanner has disappeared, only the fields pnp, mdnsname, eosusbwire and adapterindex are
+// set.
 bool OsParseAvahiLine(std::string_view a_line, OsUsbFind* a_device, std::string* a_interfaceName);
 // Stores a_address in all fields of the record that contain the scanner's IPv4 address.
 void OsSetIpv4(OsUsbFind* a_device, const std::string& a_address);

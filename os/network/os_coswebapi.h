@@ -52,10 +52,14 @@ public:
     // Returns the data as a text for the model's .inquiry file. GetWebApiData can read it.
     static std::string CreateInquiryJson(const WebApiData& a_data);
 
-    // Returns records for the connections of a scanner, completed with the data in
-    // a_supportedDevices. The first record is for USB. If a_data contains a host name, records for
-    // Ethernet and Wi-Fi follow, and possibly one for a static address. a_enteredAddress is the
-    // host name or address that a user has entered for the scanner, or empty.
+    // Returns device records for these connections of a scanner, completed with the data in
+    // a_supportedDevices:
+    // - OS_USBWIRE_USB
+    // - OS_USBWIRE_ETHER and OS_USBWIRE_WIFI, if a_data contains a host name
+    // - OS_USBWIRE_STATICIP, if a_data also contains an IP address, vid and pid
+    //
+    // a_enteredAddress is the host name or address that a user has entered for the scanner, or
+    // empty.
     static std::vector<OsUsbFind> BuildOsUsbFindArray(const WebApiData& a_data,
                                                       COsDeviceList& a_supportedDevices,
                                                       const std::string& a_enteredAddress);

@@ -6,6 +6,6 @@
 #include <string>
 
 std::string OsComputerIdPath(); // the default file; all programs share it
-// Returns the identifier of this computer from a_path. If the file contains none, creates an
-// identifier and stores it. If it can't be stored, it is only valid in this process.
+// Returns the identifier of this computer, which is stored in the file a_path. If the file contains
+// no identifier, creates one. If the new identifier can't be stored, only this process uses it.
 std::string OsComputerId(const std::string& a_path = OsComputerIdPath());
