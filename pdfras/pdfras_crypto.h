@@ -42,10 +42,10 @@ public:
     // If a_isPadded is false, the data must consist of complete blocks.
     PdfrasCipher(const EVP_CIPHER* a_algorithm, std::string_view a_key,
                  std::string_view a_initVector, bool a_isPadded);
-    // Encrypts a_bytes, and replaces the content of a_out by the encrypted data.
+    // Encrypts a_bytes. *a_out receives the encrypted data.
     void Add(std::string_view a_bytes, std::string* a_out);
-    // Ends the encryption, and replaces the content of a_out by the last encrypted block. Without
-    // padding, a_out becomes empty, because Add has already returned all blocks.
+    // Ends the encryption. *a_out receives the last encrypted block. Without padding, *a_out
+    // becomes empty, because Add has already returned all blocks.
     void Finish(std::string* a_out);
 
 private:

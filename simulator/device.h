@@ -34,7 +34,7 @@ struct Device : ComponentState {
     // When the scanner goes online again after the script line "blink".
     std::chrono::steady_clock::time_point onlineAgainTime =
         std::chrono::steady_clock::time_point::max();
-    // Another program uses the scanner until this time.
+    // Until this time, <resourcelock> fails as if another program used the scanner.
     std::chrono::steady_clock::time_point busyUntil;
     bool hasFlatbed = false;
     int locks = 0;

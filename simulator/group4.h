@@ -4,6 +4,6 @@
 
 #include <string>
 
-// Returns the compressed image. a_rows contains one bit for each pixel, 1 for white, and each row
-// ends at a complete byte. a_width is in pixels.
+// Returns the compressed image. a_rows contains one bit for each pixel, which is 1 for white. Each
+// row begins with a new byte. a_width is in pixels.
 std::string EncodeGroup4(const std::string& a_rows, int a_width);

@@ -23,7 +23,8 @@ struct Page {
     // The top of the area in which the sheet's number is drawn, in 1/1200 inch.
     static constexpr int NumberTop = 560;
     // The bottom of the area in which the sheet's number is drawn, in 1/1200 inch. Draw the number
-    // well above the bottom, because the class Picture may make the area a few rows shorter.
+    // well above the bottom, because the class Picture may end the area a few rows earlier, at the
+    // end of a JPEG block.
     static constexpr int NumberEnd = 2000;
 
     // The position of the barcode in 1/1200 inch.

@@ -89,8 +89,9 @@ public:
     // Adds an image that has been created for a_request. Deletes the image if its scan has ended.
     void Add(const ImageRequest& a_request, Output a_output);
     void EjectParkedSheet() { m_isParked = false; }
-    // Continues after a question to the user. The answer "keep" creates the images of the sheet
-    // again, and "stop" ends the feeding. With any other answer, the scan just continues.
+    // Continues the scan after the user has decided what to do with a doubtful sheet. If a_answer
+    // is "keep", the images of this sheet are created again, because the first ones were only for
+    // the assistant. If a_answer is "stop", no more sheets are fed.
     void ContinueAfterUserAnswer(std::string_view a_answer);
 
     // Returns true if PopOutput returns a result other than "noimageready".
@@ -100,9 +101,9 @@ public:
     Output PopOutput();
     // Deletes an image that the driver doesn't need any more. Returns false if the file is unknown.
     bool DeleteImageFile(const std::string& a_file);
-    // Returns true if the callback for which the driver is waiting must be called now, because
-    // PopOutput has a result or the connection is lost (a_isConnectionLost). Returns true only once
-    // for each wait.
+    // Returns true if the driver is waiting for a callback, and PopOutput has a result or the
+    // connection is lost (a_isConnectionLost). In this case, call the callback: the function
+    // returns true only once for each wait.
     bool ShouldCallWaitingDriver(bool a_isConnectionLost);
 
     struct Counts {

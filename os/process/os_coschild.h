@@ -34,8 +34,8 @@ public:
         // it.
         bool hasOwnProcessGroup = false;
         // If true, the child has no terminal, inherits no open files, and has "/" as the working
-        // folder. `input` and `output` then have no effect. Ignored if `user` or `endsWithThread`
-        // is set.
+        // folder. `input` and `output` then have no effect. If `user` or `endsWithThread` is set,
+        // isService has no effect.
         bool isService = false;
     };
 

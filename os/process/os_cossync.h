@@ -63,8 +63,8 @@ public:
     EOSSTS EventCreate(const char* a_name, const char* a_group = nullptr,
                        bool a_deleteFirst = false);
     EOSSTS EventOpen(const char* a_name);
-    // Sets the event. This ends the EventWait of one thread: of a waiting thread, or of the next
-    // thread that calls EventWait.
+    // Sets the event. This wakes one thread that waits in EventWait. If no thread is waiting, the
+    // next call of EventWait returns at once.
     EOSSTS EventSet();
     EOSSTS EventReset();
     // Waits until the event is set, and resets it. If this object has created the event as a member

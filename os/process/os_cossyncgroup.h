@@ -9,7 +9,7 @@
 
 #include "os/process/os_cossync.h"
 
-// The type of an OsSyncGroup.
+// Where an OsSyncGroup is stored, and whether it can contain several events and mutexes.
 enum EOSSYNCSTRUCT : int {
     OS_SYNCSTRUCT_UNDEFINED,
     OS_SYNCSTRUCT_UNNAMED, // a single event in private memory
@@ -42,7 +42,7 @@ struct OsSyncFlag {
 // A group of events and mutexes, and the COsSync objects that use them. Lock the group with an
 // OsSyncGroupLock before you change it.
 //
-// Waiting threads use futex(2) to sleep until the counter `changes` changes. They don't use a
+// Waiting threads sleep in futex(2) until another thread increments `changes`. They don't use a
 // condition variable: if a process was killed while it waited for one, all other processes might
 // hang.
 //

@@ -87,8 +87,8 @@ public:
     // Ends the calling thread, which must be the thread of this object. Doesn't return. The
     // destructors of the thread's local objects are called.
     void Exit();
-    // Makes StartAndWait return a_startStatus in the thread that has started this one. Call this
-    // function when this thread is ready, or when its start has failed.
+    // Reports that the thread is ready, or that its start has failed. StartAndWait then returns
+    // a_startStatus.
     void ReportReady(EOSSTS a_startStatus);
 
     // Starts the thread, waits until it calls ReportReady, and returns the reported status. Returns

@@ -25,10 +25,11 @@ void OsRegisterExitHandler(void (*a_exitFunction)());
 // other libraries. Call this function when another library may have registered exit handlers or
 // created static objects, for example after the first command of a device library.
 //
-// The other library may create static objects a little later, in its own threads. Therefore, the
-// next five calls of OsRegisterExitHandler also register the handler again. Later calls don't.
+// The other library may create more static objects a little later, in its own threads. Therefore,
+// the next five calls of OsRegisterExitHandler register the exit handler again, too.
 void OsMoveExitHandlerToFront();
 
 // Runs a_work, the part of the exit handler that calls other libraries, and waits until it returns.
-// Uses a new thread if possible.
+// Uses a new thread if possible, because exit() has already destroyed the thread-local objects of
+// the calling thread. Other libraries may need such objects.
 void OsRunExitWorkInNewThread(const std::function<void()>& a_work);

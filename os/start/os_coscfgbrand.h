@@ -5,8 +5,9 @@
 
 #include <string>
 
-// Returns a text of the brand, such as the company name for "companyname". a_element is an element
-// of the XML text BRAND in this library. If the element doesn't exist, returns an empty string.
+// Returns a text of the brand, such as the company name for "companyname". a_element is the name of
+// an element in data/brand.xml, which is built into this library. If the element doesn't exist,
+// returns an empty string.
 std::string OsGetBrandText(const char* a_element);
 // Returns the short name of the brand. If the environment variable TAV_COMPANYNAMESHORT is set,
 // returns its value instead.

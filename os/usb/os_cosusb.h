@@ -94,9 +94,9 @@ public:
     // a_request is null, uses the last request again, for example after a lost connection. a_locks
     // is ignored.
     EOSSTS OpenAndLock(OsUsbOpen* a_request, bool a_locks);
-    // Closes the scanner. If a_isDisconnected is true, only closes the connection, and remembers
-    // how the scanner was opened, because it may be connected again. a_file and a_line name the
-    // caller in the log.
+    // Closes the scanner. If a_isDisconnected is true, only closes the connection. This object can
+    // then restore the connection by itself, for example when the scanner is plugged in again.
+    // a_file and a_line name the caller in the log.
     void Close(bool a_isDisconnected, const char* a_file, long a_line);
 
     // Sends a request to the scanner, in most cases a transfer on a pipe. a_data is the buffer for
@@ -226,9 +226,9 @@ public:
     static int Ping(const char* a_host, int a_lockPortOut, int a_lockPortIn, int a_retries,
                     int a_milliseconds, EOSSOCKETTLS* a_found, char* a_address, unsigned a_size,
                     bool a_logsFailure, EOSSOCKETTLS a_tls, const char* a_spare = nullptr);
-    // Returns 1 if a process uses a scanner of the model whose "device" folder is a_folder. Returns
-    // 0 if none does, and -1 after a failure. If a_folder is null or empty, checks this driver's
-    // model.
+    // Returns 1 if a process uses a scanner of a model, 0 if none does, and -1 after a failure.
+    // a_folder is the folder "device" that contains the lock files of the model's scanners. If
+    // a_folder is null or empty, checks this driver's model.
     static int IsBusy(const char* a_folder);
     // Returns true if a program is running that sets up scanners or removes the software. The
     // function OsIsInstallerRunning describes the arguments.
@@ -236,9 +236,8 @@ public:
     // Returns an EOSSCANNERSERVICE, which says whether the driver uses the scanner service, and
     // whether the service is running. a_wia is ignored.
     //
-    // *a_isNotExcluded receives false if the model can't use the service. In some cases the model
-    // isn't checked, and *a_isNotExcluded receives true (see OsUsesScannerService). a_isNotExcluded
-    // may be null.
+    // *a_isNotExcluded receives false if the model can't use the service. It receives true if the
+    // model can use the service, or if the model wasn't checked. a_isNotExcluded may be null.
     static unsigned IsVuScannerServiceAvailable(bool a_wia, bool* a_isNotExcluded);
     // Starts the scanner service for this user if it isn't running.
     static void StartVuscannerserviceDesktop();

@@ -24,8 +24,8 @@ public:
     }
     ~OsNetPipes() override { CloseAllPipes(false); }
 
-    // Reads data from a single network message, a frame (see the start of os_netpipes.cpp). If the
-    // frame doesn't fit into the buffer, the next call returns more of it. If a read of
+    // Reads data from one frame (the start of os_netpipes.cpp describes frames). If the frame is
+    // larger than the buffer, the next calls return the rest of the frame. If a read of
     // OS_USBPIPE_INTERRUPT is cancelled, the next read returns the data that has already arrived.
     EOSSTS Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
                 unsigned a_timeoutMs, bool a_returnsPartialData) override;

@@ -60,8 +60,8 @@ private:
     EOSSTS EvaluateLockReply(const std::string& a_reply, const OsUsbFind& a_device);
     EOSSTS CheckModel(const std::string& a_reply, const OsUsbFind& a_device);
     void ReadInquiry(const std::string& a_reply);
-    // Returns true if the scanner keeps its lock forever, so that the lock is requested only once
-    // and never released. USB scanners do this if their lock mode isn't "normal".
+    // Returns true if the scanner's lock is requested only once and never released. This applies to
+    // USB scanners that report a <lockmode> other than "normal".
     bool IsNeverReleased(EOSUSBWIRE a_wire) const
     {
         return a_wire == OS_USBWIRE_USB && !m_isReleasable;
