@@ -20,8 +20,9 @@ public:
     // Creates an empty file or folder, which will replace a_target. Also deletes temporary files
     // that killed programs have left when they replaced a_target.
     //
-    // If a_skipCleanup is true, deletes no temporary files, which saves time. Pass true only if
-    // a_target is an absolute path and this process has just replaced the same file.
+    // If a_skipCleanup is true, deletes no temporary files, and doesn't check the path for
+    // untrusted links, which saves time. Pass true only if a_target is an absolute path and this
+    // process has just replaced the same file.
     EOSSTS CreateTemporary(const std::string& a_target, EOSFILETYPE a_type,
                            bool a_skipCleanup = false);
     // Returns the temporary path of the new version.
