@@ -71,7 +71,8 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "setupend",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvCallHandler<&DrvDeviceCommands::ExitSetupend>,
-     .about = "Ends `<setupbegin>`. You don't need this command either."},
+     .about = "Tells the device library that all settings have been sent. You don't need this "
+              "command."},
     {.name = "stampgraphicadd",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvCallHandler<&DrvDeviceCommands::ChangeStampGraphics<&CDbStamps::StampGraphicAdd>>,

@@ -146,8 +146,8 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "calibratestatus",
      .states = DRV_IN_CALIBRATE,
      .exit = DrvCallHandler<&DrvMaintenanceCommands::ExitCalibratestatus>,
-     .about = "Returns `busy` while the calibration is running. After the end, it returns the "
-              "result, but only once.",
+     .about = "Returns `busy` while the calibration is running. The first `<calibratestatus>` "
+              "after the calibration returns the result.",
      .prerequisite = "<calibraterun>"},
     {.name = "calibratereset",
      .states = DRV_IN_INITIALIZED,

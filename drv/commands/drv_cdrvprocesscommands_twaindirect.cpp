@@ -55,8 +55,8 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvCallHandler<&DrvTwaindirectCommands::ExitTwaindirect>,
      .about =
          "Changes settings according to a task in JSON, as defined by the standard TWAIN Direct. "
-         "The reply names a JSON file with the result, of which you must read only the first "
-         "`<datasize>` bytes.",
+         "The reply names a JSON file with the result. Read only the first `<datasize>` bytes of "
+         "this file.",
      .example = R"(<task>{"actions":[{"action":"configure","streams":[{"sources":[{"pixelFormats":)"
                 R"([{"pixelFormat":"rgb24","attributes":[{"attribute":"resolution","values":)"
                 R"([{"value":300}]}]}]}]}]}]}</task>)"},
