@@ -1,5 +1,5 @@
-// COsMonitor: the monitor, through which a program learns which scanners are connected, or chooses
-// scanners. COsMonitor::Create creates a different class for each kind of program.
+// COsMonitor: the monitor, which tells a program which scanners are connected, or which scanners
+// users have chosen. COsMonitor::Create creates a different class for each kind of program.
 
 #pragma once
 

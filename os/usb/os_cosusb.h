@@ -1,5 +1,5 @@
 // COsUsb: finds, opens, locks and uses one scanner, over USB or the network. In other modes, it is
-// a monitor, which reports scanners or lets users choose them.
+// a monitor, which reports the scanners that are connected or that users have chosen.
 
 #pragma once
 
