@@ -72,9 +72,9 @@ struct CDbProfileItem {
     // Returns the name to show to the user: the name in the user's language, or else in English. If
     // there is neither, returns `name`.
     const std::string& GetLocaleText() const;
-    // Changes the name to a_name and removes its translations. a_original is the installed profile
-    // of which this profile is a copy, or null. If a_name is the name that users see for
-    // a_original, copies the name and the translations of a_original instead.
+    // Renames this profile to a_name. a_original is the installed profile of which this profile is
+    // a copy, or null. If the user knows a_original by the name a_name, this profile also gets the
+    // translations of that name. Otherwise, it has the name a_name in all languages.
     void SetName(const std::string& a_name, const CDbProfileItem* a_original);
     // Corrects the translations of this profile's name. The profile must be a user's copy of
     // a_original that was read from a file. If the user has renamed the copy, removes its

@@ -343,9 +343,9 @@ private:
     const bool m_wasSet;
 };
 
-// Exists while settings react to a change. Changes that these reactions make cause no further
-// reactions. Instead, this object records which settings depend on the changed ones, and
-// UpdateAccessOfPending updates the access of the recorded settings.
+// Exists while settings react to a change. If a setting changes because it reacts, the settings
+// that depend on it don't react. This object only records them, and UpdateAccessOfPending updates
+// their access.
 class CDbReactionPass {
 public:
     // a_changed is the setting that has changed. If a_updatesDependents is false,

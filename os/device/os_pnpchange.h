@@ -17,8 +17,8 @@ std::string OsGetDeviceXmlBeforeEvents(const std::string& a_deviceXml);
 // Pass the same a_reportedSlots to each call: it stores which slots were already reported as
 // connected.
 //
-// If a_includesFeeders is false, only flatbeds are reported as connected or disconnected. In these
-// reports, the data of the flatbed is in a <resource> element inside the <device> element.
+// If a_includesFeeders is false, only flatbeds are reported as connected or disconnected, and their
+// data is in a <resource> element inside the <device> element.
 std::string OsCreatePnpChangeXml(const std::vector<std::string>& a_entriesBefore,
                                  const std::vector<std::string>& a_entriesNow,
                                  std::vector<bool>* a_reportedSlots, bool a_includesFeeders);

@@ -67,8 +67,8 @@ private:
     // Returns the path of a file of this driver's model in the folder with the filters. a_extension
     // is the end of the file name, such as ".filter".
     static std::string GetModelFileInFilterFolder(const char* a_extension);
-    // Returns the path of a file of this driver's model in a_folder, a folder of the scanner
-    // service. If m_testFolder isn't empty, returns a path in that folder instead.
+    // Returns the path of this driver's file in a_folder, a folder of the scanner service. The file
+    // is named after the model. In tests, returns the path of a file in m_testFolder instead.
     std::string GetModelFilePath(const char* a_folder, const char* a_extension) const;
     std::string GetBaseUrl();
     std::string GetLoggedInUserName();
