@@ -465,7 +465,8 @@ public:
     // as FRAMEWIDTH.
     static bool IsCroppingBoxAllow(int a_croppingMode);
     // Returns true if the cropping mode a_croppingMode centers the scanned area horizontally on the
-    // sheet when the user selects a paper size, such as A4.
+    // sheet when the user selects a paper size, such as A4. The result also depends on the current
+    // paper source.
     static bool IsCroppingBoxAlignmentCenter(int a_croppingMode);
     // Returns the cropping mode that a preview uses instead of a_croppingMode. Only call this
     // during a preview.

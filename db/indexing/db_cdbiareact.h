@@ -41,6 +41,6 @@ void DbAdaptSheetIndex(CDbDatum& a_sheetIndex, const CDbDatum& a_changed);
 // Turns the detection of patch sheets on if documents are indexed by image addresses, otherwise
 // off. a_changed isn't used.
 void DbAdaptPatchDetection(CDbDatum& a_patchDetection, const CDbDatum& a_changed);
-// When a template for image addresses is selected, clears the imprinter's text if the text contains
-// a field that the image address doesn't have.
+// When a template for image addresses is selected, or image addresses are turned on, clears the
+// imprinter's text if the text contains a field that the image address doesn't have.
 void DbAdaptImprinterAddressCodes(CDbDatum& a_printedCodes, const CDbDatum& a_changed);

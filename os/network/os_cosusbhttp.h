@@ -43,8 +43,9 @@ public:
     // the current request to the scanner, so that the new buttons are sent immediately.
     bool UpdateOcp(bool a_isNow);
 
-    // Sends a request to the monitored scanner. Fails if no scanner was found. a_method is "GET",
-    // "POST" or "DELETE", and a_path is a path such as "api/config/settings".
+    // Sends a request to the monitored scanner. Fails if no scanner was found. If the scanner is
+    // connected over USB, only logs the request, and returns OS_STS_SUCCESS without a reply.
+    // a_method is "GET", "POST" or "DELETE", and a_path is a path such as "api/config/settings".
     //
     // *a_reply receives a buffer that the caller frees with OsMemFree. a_reply, a_replySize and
     // a_httpStatus may be null.
