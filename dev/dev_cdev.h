@@ -34,9 +34,9 @@ struct DevDriverCallbacks {
     // Called when devices have been connected or disconnected. a_list is an XML text that contains
     // a <pnpchange> element with these devices.
     std::function<void(const std::string& a_list)> notifyPnpChange = {};
-    // Called for each image or message that the scan thread creates, before CDevScan::GetOutput can
-    // return it. If the callback returns true, GetOutput doesn't return the image or message. The
-    // arguments are the members `status`, `text` and `deviceReport` of its DevScanRecord.
+    // Called for each image or message that the scan thread creates. If the callback returns true,
+    // CDevScan::GetOutput doesn't return this image or message. For the parameters, see `status`,
+    // `text` and `deviceReport` in DevScanRecord.
     std::function<bool(EDEVSTS a_status, const char* a_text, const char* a_deviceText)>
         processRecord = {};
     // Waits for a_milliseconds. If a command of the settings window calls this function, other

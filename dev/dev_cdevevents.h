@@ -65,9 +65,9 @@ public:
     void SetImageEventsAllowed(bool a_isAllowed) { m_areImageEventsAllowed = a_isAllowed; }
     // Allows QueueDeviceLostEvent to queue its event again. Call this when a scan begins.
     void AllowDeviceLostEvent();
-    // Sets whether the scan should continue on the flatbed because the feeder was empty. If so,
-    // Set(DEV_EVENT_IMAGEAVAILABLE) starts the scan on the flatbed and doesn't queue the event.
-    // Returns the previous value.
+    // Sets whether the scan continues on the flatbed because the feeder was empty. Returns the
+    // previous value. To start the scan on the flatbed, pass true, and then call
+    // Set(DEV_EVENT_IMAGEAVAILABLE).
     bool ExchangeIsContinuingOnFlatbed(bool a_isContinuing)
     {
         return m_isContinuingOnFlatbed.exchange(a_isContinuing);

@@ -55,12 +55,10 @@ public:
 
     // Returns null if front ends can change the setting now, otherwise the status for the reply.
     static const char* GetRefusalStatus(const DbSetting& a_setting);
-    // Call this before you change a setting. If the setting must have the same value on both sides
-    // of the sheet, returns the setting of the other side, otherwise an empty setting. After the
-    // change, pass the result to CopyToLinkedCameras.
-    //
-    // Most settings must be changed on the front first. If *a_settingToChange is the setting of the
-    // rear, the function then exchanges it with the result.
+    // To change a setting that may have to be the same on both sides of the sheet:
+    // 1. Call this function. It can replace *a_settingToChange with the setting of the other side.
+    // 2. Change *a_settingToChange.
+    // 3. Pass the result of this function to CopyToLinkedCameras.
     static DbSetting SelectFirstSideAndGetOther(CDatabase& a_database,
                                                 DbSetting* a_settingToChange);
     // Copies the value of a_setting to all cameras that must have the same value. a_linkedSide is

@@ -36,7 +36,7 @@ class CDbPrintedCounter final : public CDbRuleBased<CDbRange> {
 public:
     explicit CDbPrintedCounter(const DbRules& a_rules) : CDbRuleBased(a_rules)
     {
-        // Validate checks the access of other settings, such as PRINTERENABLED.
+        // Check the value again when the access of a setting such as PRINTERENABLED changes.
         m_reactsToAccessChanges = true;
     }
     void FixAccess() override;

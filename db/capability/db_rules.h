@@ -16,7 +16,7 @@
 #include "db/values/db_cdbtable.h"
 #include "db/values/db_values.h"
 
-// DbBase<id>::Type is the base class for the rules of a setting: CDbEnum, CDbRange or CDbString.
+// DbBase<id>::Type is the class from which the setting derives: CDbEnum, CDbRange or CDbString.
 template <EDBID>
 struct DbBase;
 // g_dbIdOf<T> is the setting whose values have the type T. For EDBID_PAPERSOURCE, this is
@@ -313,7 +313,8 @@ private:
 
 // ---- How settings are defined
 
-// For DbHasTriggers: the type of the result shows which class defines a member function.
+// Only for decltype: finds the class that defines a member function. For example, the result for
+// &CDbEnum::GetId has the type CDbDatum*, because CDbDatum defines GetId.
 template <class Function, class Class>
 Class* DbDeduceClassOfMember(Function Class::*);
 // Returns false if the class T overrides ReactToChange without naming the settings to which T

@@ -240,8 +240,8 @@ public:
     // support this language. If a_isForDeviceLibrary is false, checks the imaging component
     // instead.
     const char* UseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_device);
-    // Returns true if the scan uses the flatbed. If a_isAnyFlatbed is false, ignores a flatbed that
-    // the device library of the feeder controls.
+    // Returns true if the scan uses the flatbed. If a_isAnyFlatbed is false, only a flatbed
+    // with its own device library counts.
     bool NeedScanFromFlatbed(bool a_isAnyFlatbed);
     // Returns true if the paper source doesn't include the flatbed.
     bool IsPapersourceADFSpecific();
@@ -441,8 +441,7 @@ public:
                                       int a_id);
     // Returns the usual paper size in the user's country.
     int GetDefaultSupportedSizes();
-    // Removes paper sizes that are larger than the model's largest sheet from the default list of
-    // a_sizes.
+    // Removes paper sizes that are too large for the scanner from the supported values of a_sizes.
     void EnumSizeConstrainDefaultList(CDbDatum* a_sizes);
     // Returns the paper size of the areas that the cameras scan. Returns "none" if the areas differ
     // or match no paper size.

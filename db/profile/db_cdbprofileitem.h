@@ -73,8 +73,8 @@ struct CDbProfileItem {
     // there is neither, returns `name`.
     const std::string& GetLocaleText() const;
     // Renames this profile to a_name. a_original is the installed profile of which this profile is
-    // a copy, or null. If the user knows a_original by the name a_name, this profile also gets the
-    // translations of that name. Otherwise, it has the name a_name in all languages.
+    // a copy, or null. If a_name is the name of a_original in the user's language, this profile
+    // gets the names of a_original in all languages.
     void SetName(const std::string& a_name, const CDbProfileItem* a_original);
     // Corrects the translations of this profile's name. The profile must be a user's copy of
     // a_original that was read from a file. If the user has renamed the copy, removes its

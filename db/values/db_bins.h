@@ -19,10 +19,8 @@ EDBBIN DbGetCameraForOtherTypeAndSide(EDBBIN a_bin);
 std::array<EDBBIN, 4> DbGetCamerasStartingWith(EDBBIN a_first);
 
 // Returns the value of the setting WINDOWBIN that stands for the camera a_bin in the window
-// a_window. Returns -1 if an argument is invalid.
-//
-// Returns the value for the first camera in the base window if a_window is g_dbWindows, or if a_bin
-// is DB_BIN_LAST and a_window is 0 to 9.
+// a_window. If an argument is invalid, returns -1 or 0. 0 is also a valid value, so check the
+// arguments first.
 EDBID_WINDOWBIN DbGetWindowBin(int a_window, int a_bin);
 // Returns the camera for a number that DbGetWindowBin has returned.
 EDBBIN DbGetBin(int a_windowBin);

@@ -343,9 +343,8 @@ private:
     const bool m_wasSet;
 };
 
-// Exists while settings react to a change. If a setting changes because it reacts, the settings
-// that depend on it don't react. This object only records them, and UpdateAccessOfPending updates
-// their access.
+// Exists while settings react to a change. A reaction can change further settings, but no setting
+// reacts to these further changes.
 class CDbReactionPass {
 public:
     // a_changed is the setting that has changed. If a_updatesDependents is false,

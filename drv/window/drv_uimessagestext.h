@@ -34,10 +34,10 @@ struct DrvUiMessageRow {
     EDEVMSG message;
     Kind kind = UPDATE;
     const char* type = "";
-    // Two combinations of DRVUIWANTED flags. The message is shown if the user wants to see at least
-    // one of the kinds in kindsThatShowMessage. For this message, a closed dialog is opened if the
-    // user wants to see at least one of the kinds in kindsThatOpenDialog.
+    // Before the message is shown, its dialog is opened if the user wants to see one of these kinds
+    // (DRVUIWANTED).
     unsigned kindsThatOpenDialog = DRV_UIWANTED_ALWAYS;
+    // The message is only shown if the user wants to see one of these kinds (DRVUIWANTED).
     unsigned kindsThatShowMessage = DRV_UIWANTED_ALWAYS;
     const char* label = nullptr;        // null: the text of the DrvUiMessage
     const char* buttons = nullptr;      // null: the buttons of the DrvUiMessage
