@@ -94,9 +94,7 @@ public:
     static constexpr unsigned char ms_notTwain = 9;
 
 private:
-    // The number of slots. Each thread that logs formats its lines in its own slot, an OsLogLine,
-    // which it keeps until it ends. If running threads use all slots, the lines of other threads
-    // are lost.
+    // How many running threads can use the log. The lines of further threads are lost.
     static constexpr size_t ms_slotCount = 64;
 
     // Sets the debug level, and the options that its bits turn on.

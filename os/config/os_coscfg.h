@@ -194,8 +194,7 @@ public:
     // a_buffer receives the text. If a_buffer is null, this process stores the text instead, and
     // passes it on to the programs that it starts and the libraries that it loads.
     //
-    // With a_any = true, the function first deletes the environment variables, so the text is
-    // empty.
+    // Pass false for a_any. With true, the function deletes the text instead of reading it.
     static void OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any);
     // Deletes the <arguments> text (see OsServicesSetArguments) from the memory of this process,
     // from environment variables, or from both. a_flags is a combination of OS_CFGCLEAR_... values.
@@ -211,8 +210,7 @@ public:
     // Returns 1 if the driver is configured to store the data of each user in the user's home
     // folder, otherwise 0. Always returns 0 in a service, because a service has no user.
     //
-    // With a_raw = true, bit 0 of the result is this value even in a service, and bit 1 is set in a
-    // service.
+    // With a_raw = true, the result in a service is 3 if home folders are configured, otherwise 2.
     //
     // *a_useLocal receives the configuration value UseLocal, which the library itself doesn't use.
     static int UseUsersFolder(bool a_raw = false, int* a_useLocal = nullptr);
@@ -282,6 +280,5 @@ OS_GLOBAL(COsCfg, g_poscfg);
 std::string OsScannerServiceFilePath(const char* a_folder, const std::string& a_fileName);
 
 // Returns true in the scanner service. May also return true in a program that the scanner service
-// has started, because such a program can inherit OS_CFGTAG_APPLICATION. Tests can set the
-// environment variable TAV_RAVTSTASVUSCANNERSERVICE to get the same result.
+// has started.
 bool OsIsRunningInScannerService();

@@ -19,8 +19,8 @@ using OsDeviceListener = std::function<void(const OsUsbFind& a_device)>;
 struct OsDeviceListForm {
     bool isPnpList = false;  // use the format of pnp.list, not that of the scanner service
     std::string folder = {}; // only write the devices of this model; empty: of all models
-    // If true, determines the model of the first record without a static address. Then omits all
-    // records of this model that have a static address.
+    // Example: the first scanner without a static IP address is a tav100. If this option is true,
+    // the list then omits every tav100 with a static IP address.
     bool omitsStaticAddressesOfFoundModel = false;
     bool refreshesStaticIp = false; // decide again whether to list the host name or the address
     bool isRawIpv4 = false;         // for static addresses, write no host name in <ipdns>
@@ -119,9 +119,8 @@ public:
     // "<model>.pnp.list", also writes a list for the current user (see ClearUserPnpListFiles).
     //
     // If a_list is null, deletes the file instead. a_name can then be a pattern, such as
-    // "*.pnp.list". a_online is another device list, or null. When the file of a model is deleted,
-    // the function searches a_online for scanners of this model that have a static address, and
-    // sets their OsUsbFind::online to false.
+    // "*.pnp.list". Deleting "<model>.pnp.list" also changes the list a_online: the scanners of
+    // this model that have a static IP address are marked as offline.
     static EOSSTS UpdateFile(const char* a_name, COsDeviceList* a_list,
                              const OsDeviceListForm& a_form = {}, COsDeviceList* a_online = nullptr,
                              const char* a_function = __builtin_FUNCTION(),
@@ -138,8 +137,8 @@ public:
     //
     // The other arguments may be null. *a_text receives the content of the <devdevicelist> element
     // of the device configuration. *a_isNetworkCapable receives true if the model also supports
-    // network scanners. *a_isNotExcluded receives the value that the function returns, but always
-    // false for the model "tav_ostrel".
+    // network scanners. *a_isNotExcluded receives the value that the function returns. Only for the
+    // model "tav_ostrel", it receives false even if the function returns true.
     static bool IsVuScannerServiceSupported(const char* a_library, std::string* a_text = nullptr,
                                             bool* a_isNetworkCapable = nullptr,
                                             bool* a_isNotExcluded = nullptr);

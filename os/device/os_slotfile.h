@@ -41,8 +41,8 @@ public:
     // Reads all slots, and clears those of processes that have ended. *a_slots receives one string
     // for each slot. The first string is the file's header.
     //
-    // A long text occupies several slots. The string for the first of these slots contains the
-    // complete text. The strings for the other slots contain only the end of the text.
+    // Example: a long text occupies slots 3 and 4. The string for slot 3 is the complete text. The
+    // string for slot 4 is only the part of the text that is in slot 4.
     EOSSTS Read(std::vector<std::string>* a_slots);
     // Writes a_text to free slots, which then belong to this object. Frees the slots that belonged
     // to this object before. a_fileSlotCount is the number of slots that Read has returned.

@@ -71,9 +71,7 @@ private:
     size_t m_next OS_GUARDED_BY(m_lock) = 0;       // index of the record that GetNext returns next
     size_t m_nextOnline OS_GUARDED_BY(m_lock) = 0; // the same for GetNextOnline
     size_t m_nextAccepted OS_GUARDED_BY(m_lock) = 0; // the same for GetNextFilter
-    // True from the call of GetFirst until the first scanner has been returned. For this scanner,
-    // GetNext returns m_chosenScanner, the record that Probe() has found. Online may have updated
-    // the record in m_foundDevices since.
+    // If true, GetNext returns m_chosenScanner instead of the next scanner in m_foundDevices.
     bool m_isChosenPending OS_GUARDED_BY(m_lock) = false;
     bool m_isSimulation OS_GUARDED_BY(m_lock) = false;
     std::string m_simulatedModel OS_GUARDED_BY(m_lock); // the model, or "*" for any

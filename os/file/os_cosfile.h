@@ -66,9 +66,8 @@ enum EOSFILEMANGLE : int {
     // CSimTolvane_Destroy, whatever the name of the class is.
     OS_FILEMANGLE_SIMULATOR = 3,
 };
-// A flag for COsFile::SharedLibraryLoad. While the alternate library (a_alternate) is being loaded,
-// LD_LIBRARY_PATH contains the folder of this library. This doesn't change where other libraries
-// are found, because the dynamic linker reads LD_LIBRARY_PATH only when the process starts.
+// A flag for COsFile::SharedLibraryLoad. It changes LD_LIBRARY_PATH while an alternate library is
+// being loaded. The dynamic linker ignores this change, so new code doesn't need the flag.
 enum : unsigned { OS_SHAREFLAG_ALTSEARCH = 1 };
 
 // A file or folder that COsFile::FindFirst or FindNext has found. For a symbolic link, the type,

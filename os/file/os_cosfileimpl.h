@@ -145,8 +145,8 @@ EOSFILETYPE OsFileTypeFromMode(mode_t a_mode);
 std::pair<std::string, std::string> OsSplitPath(const std::string& a_path);
 // Returns true if the last part of a_path contains '*' or '?'.
 bool OsHasWildcards(const std::string& a_path);
-// Returns the absolute path of an existing file or folder. If a_name is "..", the root folder is
-// returned as an empty string and not as "/".
+// Returns the absolute path of an existing file or folder. If a_name is ".." and the parent folder
+// is the root folder, returns an empty string.
 EOSSTS OsGetAbsolutePath(const std::string& a_name, std::string* a_path);
 // Returns true if the path a_path refers to the open file a_fd. Returns false if the file was
 // deleted, renamed or replaced after it was opened.

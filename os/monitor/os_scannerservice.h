@@ -10,9 +10,8 @@ enum EOSSCANNERSERVICE : unsigned {
 
 // Returns true if this driver uses the scanner service. This is determined only once per process.
 //
-// *a_canModelUseService receives false if the model can't use the scanner service. The model isn't
-// checked in the scanner service itself, or if GetForceProbe returns 0 or 1. In these cases,
-// *a_canModelUseService receives true.
+// *a_canModelUseService receives false if a check has shown that the model can't use the scanner
+// service, otherwise true.
 bool OsUsesScannerService(bool* a_canModelUseService = nullptr);
 // Returns whether this driver uses the scanner service, and whether the service is running. If the
 // service is just starting, waits a few seconds for it.

@@ -14,13 +14,13 @@
 bool OsTestScannerEcho(COsSocket& a_socket, const std::string& a_text, unsigned a_timeoutMs,
                        const char* a_pipeName);
 
-// Returns true if a scanner accepts a connection to its lock port. a_lockPort 0 means port 5000.
-// Makes up to a_attempts attempts of a_timeoutMs each. If a_attempts or a_timeoutMs is 0, returns
-// true without a check.
+// Returns true if the scanner a_host accepts a connection to the port a_lockPort. If a_lockPort is
+// 0, uses port 5000. Makes up to a_attempts attempts of a_timeoutMs each. If a_attempts or
+// a_timeoutMs is 0, returns true without a check.
 //
 // *a_resolvedAddress receives the IPv4 address of the host, and *a_usedTls whether the connection
-// is encrypted. Both may be null. If a_logsFailure is true, a scanner that doesn't respond is
-// logged from time to time.
+// is encrypted. Both may be null. If a_logsFailure is true, failures are logged, but by default at
+// most one in 5 minutes.
 bool OsPingScanner(const char* a_host, int a_lockPort, int a_attempts, int a_timeoutMs,
                    EOSSOCKETTLS a_tls, EOSSOCKETTLS* a_usedTls, std::string* a_resolvedAddress,
                    bool a_logsFailure);

@@ -90,7 +90,7 @@ void OsRegisterExitHandler(void (*a_exitFunction)())
 
 void OsMoveExitHandlerToFront()
 {
-    constexpr int next = 5;
+    constexpr int next = 5; // the other library may create more static objects a little later
     s_registrationsLeft = next;
     std::atexit(RunExitHandler);
 }

@@ -24,9 +24,6 @@ void OsRegisterExitHandler(void (*a_exitFunction)());
 // Registers the exit handler of this library again, so that it runs before the exit handlers of
 // other libraries. Call this function when another library may have registered exit handlers or
 // created static objects, for example after the first command of a device library.
-//
-// The other library may create more static objects a little later, in its own threads. Therefore,
-// the next five calls of OsRegisterExitHandler register the exit handler again, too.
 void OsMoveExitHandlerToFront();
 
 // Runs a_work, the part of the exit handler that calls other libraries, and waits until it returns.

@@ -123,9 +123,8 @@ public:
     // no effect.
     void FreeNotOwner(const void* a_block, const char* a_file, long a_line, unsigned a_flag,
                       bool a_lock);
-    // Returns the address of a memory block of the module whose functions were passed to
-    // RegisterNotOwnerFunctions. a_handle is the module's handle for the block. If these functions
-    // aren't used, returns a_handle itself.
+    // Returns the address of a memory block of another module. a_handle is the module's handle for
+    // this block.
     void* Lock(void* a_handle);
     // Call this function when the address that Lock has returned for a_handle is no longer needed.
     void Unlock(void* a_handle);
@@ -176,10 +175,9 @@ public:
     // page if a_size is 0. Returns the new address, and a_address becomes invalid. On failure
     // returns null, and a_address remains valid. a_lock has no effect.
     //
-    // If a_length is greater than 0 and less than the length of the block, the function also
-    // shortens the block to a_length bytes, and truncates its file. Other processes must then no
-    // longer access the removed part. The file may remain up to 64 KB longer than the block. With
-    // OS_SHAREDOPTION_CUTATRELEASE, Free truncates the file to the length of the block.
+    // If a_length is greater than 0, a longer block is also shortened to a_length bytes. Other
+    // processes must then no longer access the removed part. If the file must have exactly this
+    // length in the end, allocate the block with OS_SHAREDOPTION_CUTATRELEASE.
     void* SharedRemap(const void* a_address, size_t a_offset, size_t a_size, const char* a_file,
                       int a_line, EOSSHAREDLOCK a_lock = OS_SHAREDLOCK_NONE, int64_t a_length = -1);
     // Tries to lock the file that the shared block a_address maps, without waiting. Returns

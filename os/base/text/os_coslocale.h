@@ -194,12 +194,11 @@ public:
     // With a_followParents = true, also tries the neutral language. For example, returns English
     // for British English if only English is supported.
     EOSLANGUAGE CheckLanguage(EOSLANGUAGE a_language, bool a_followParents) const;
-    // Like CheckLanguage, but accepts only languages that were themselves passed to
-    // RegisterLanguage. Variants that OS_LANGREGISTER_SUBLANGUAGES has added aren't accepted. If
+    // Like CheckLanguage, but returns only languages for which RegisterLanguage was called. If
     // a_tryNeutral is true, also tries the neutral language of a_language.
     //
     // If a_lexicon isn't null, *a_lexicon receives the keyword of the returned language, such as
-    // "en_usa". The function fails if *a_lexicon is null before the call.
+    // "en_usa". Set *a_lexicon to "" before the call, because null is treated as an error.
     EOSLANGUAGE CheckLanguageAndNeutral(EOSLANGUAGE a_language, bool a_tryNeutral,
                                         const char** a_lexicon) const;
     EOSLANGUAGE CheckLanguageAndNeutral(const char* a_name, bool a_tryNeutral,
