@@ -94,11 +94,13 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "setconsumablemeter",
      .states = DRV_IN_ALL,
      .exit = DrvCallHandler<&DrvServiceCommands::ChangeMeter<&CDev::SetConsumableMeter>>,
-     .about = "Changes the counter of a part that wears out."},
+     .about = "Changes the counter of a part that wears out. The content of this command "
+              "depends on the scanner."},
     {.name = "resetconsumablemeter",
      .states = DRV_IN_ALL,
      .exit = DrvCallHandler<&DrvServiceCommands::ChangeMeter<&CDev::ResetConsumableMeter>>,
-     .about = "Resets the counter of a part that wears out, after it has been replaced."},
+     .about = "Resets the counter of a part that has been replaced. The content of this command "
+              "depends on the scanner."},
 };
 constexpr DrvCommandGroup g_drvServiceCommands =
     DrvCreateCommandGroup<DrvServiceCommands, s_commands>();
