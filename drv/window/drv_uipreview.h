@@ -37,7 +37,8 @@ public:
     // a_replyToTaskId. If this is 0, the image isn't a reply. The image file exists until
     // EndPreviewScan is called.
     //
-    // If a_keepsModeAfterFailure is false, a failure turns off the preview mode.
+    // If a_keepsModeAfterFailure is false, or the preview scans a new sheet, a failure turns off
+    // the preview mode.
     void ScanPreview(int64_t a_replyToTaskId, bool a_keepsModeAfterFailure = false);
     // Ends the scan of the preview. Call this when the settings window has loaded the image or
     // doesn't need it.
