@@ -19,9 +19,8 @@ bool CDevScan::IsOutputQueueFull()
     const auto isImage = [](const DevScanRecord& a_record) {
         return a_record.status != DEV_STS_ENDOFSHEET;
     };
-    // With an imaging component, the scan thread also waits when m_output contains m_options.cache
-    // images. But it doesn't wait while it is UNDECIDED whether the first of these images ends its
-    // sheet, because GetOutput needs the next record to decide this.
+    // With an imaging component, the queue is full when it contains m_options.cache images. But if
+    // GetOutput doesn't know yet whether the first image ends its sheet, it needs another record.
     const bool isFull = m_options.usesMirel &&
                         m_output.Count(isImage) >= static_cast<size_t>(m_options.cache) &&
                         CheckIfQueuedImageEndsSheet() != DevSheetEnd::UNDECIDED;

@@ -311,7 +311,8 @@ int CDevScan::IsFeederLoaded(bool a_isPreview)
         COsCfg::GetLong(OS_CFGTAG_FORCE_FEEDER_LOADED, 1)) {
         return std::max<int>(QueryFeederLoaded(), DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
-    // Guess from the TWAIN state whether the feeder is loaded, without asking the scanner.
+    // Guess without asking the scanner. The feeder counts as loaded, except in state 5 before a
+    // scan.
     constexpr int isReady = 5; // TWAIN's state 5: the data source is enabled
     return g_poslog->GetDsState() == isReady && !m_isScanning && !a_isPreview
                ? DB_ID_FEEDERLOADED_ENUM_FALSE

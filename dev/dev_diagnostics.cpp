@@ -186,13 +186,12 @@ EDEVSTS DevDiagnostics::RunTestInDevice(const std::string& a_testType,
 
 // ---- Repeated movements
 
-// A part of the scanner that is tested repeatedly while the setting `id` has the value `cycle`. The
-// driver sends two other values of this setting to the scanner in turn: 1 and `end`.
+// A part of the scanner that is tested repeatedly while the setting `id` has the value `cycle`.
 struct DevDiagnostics::CyclingPart {
     EDBID id;
     seconds period{3}; // time between two tests
     int cycle = 3;
-    int end = 2;
+    int end = 2; // the tests send 1 and this value in turn
 };
 
 void DevDiagnostics::RepeatTestsUntilStopped()

@@ -145,8 +145,8 @@ EOSSTS CDrvDispatch::DoCommand(OsXmlCallback* a_callback)
     const DrvRequest call = {a_callback->name, a_callback->content, a_callback->xml->NodeGet()};
     const OsMemoryShortageDetector shortage;
     const EOSSTS result = OsCatchExceptions([&] { return Run(place, call); }, OS_STS_FAILED);
-    // If memory was short, parts of the command may have been skipped without an error. So let the
-    // command fail, unless the front end can't repeat it.
+    // If memory was short, the command may not have done everything. Let it fail, so that the front
+    // end can repeat it.
     return FinishReplyAndChangeState(place, result,
                                      shortage.HasOccurred() && !command.isUnrepeatable);
 }

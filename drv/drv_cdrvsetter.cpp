@@ -56,8 +56,8 @@ DbSetting CDrvSetter::SelectFirstSideAndGetOther(CDatabase& a_database,
                                                  DbSetting* a_settingToChange)
 {
     DbSetting otherSide = a_database.GetLinkedSide(*a_settingToChange);
-    // Change the front side first. DB_ID_CAMERAENABLE is an exception, so that users can turn off
-    // the rear camera even if the front camera must stay on.
+    // Change the front side first. But let users turn off the rear camera even if the front camera
+    // must stay on.
     if (otherSide && DbIsRearBin((*a_settingToChange)->GetBin()) &&
         (*a_settingToChange)->GetId() != DB_ID_CAMERAENABLE) {
         std::swap(*a_settingToChange, otherSide);
@@ -187,8 +187,7 @@ EDBSTS CDrvSetter::SetList(const DbSetting& a_setting, const std::vector<int>& a
     if (status != DB_STS_SUCCESS) {
         std::ignore = a_setting.SetList(before); // restores the previous list
     } else if (isSame && before != a_list && a_setting->GetId() == DB_ID_INDICATORSMODE) {
-        // Other settings depend on the values that can be chosen for DB_ID_INDICATORSMODE. They are
-        // only updated automatically if its current value changes, so update them explicitly.
+        // The value hasn't changed, but other settings also depend on the list.
         g_dbSettingTable.FixCurrentAll(a_setting.GetSettingObject());
     }
     return status;

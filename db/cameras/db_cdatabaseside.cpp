@@ -18,9 +18,6 @@ static DbSetting FindPartnerSetting(const DbSetting& a_setting, EDBBIN (*a_getPa
     return other == a_setting ? DbSetting() : other;
 }
 
-// Returns the setting on the other side that must have the same value. If only one side is scanned,
-// the result is empty for CAMERAENABLE, and during commands of the settings window also for
-// BARCODETYPE.
 DbSetting CDatabase::GetLinkedSide(const DbSetting& a_setting)
 {
     const OsGuard guard(g_dbLock);

@@ -45,8 +45,8 @@ DB_CLASS(FIRMWARE)
 class CPOWEROFFTIMEOUT final : public CDbRuleBased<CDbRange> {
 public:
     using CDbRuleBased::CDbRuleBased;
-    // If the model doesn't support the setting ENERGYSTAR, the flatbed never turns off. After
-    // POWEROFFTIMEOUT, the flatbed only enters its low-power mode.
+    // On models without the setting ENERGYSTAR, the flatbed enters its low-power mode after a_value
+    // minutes instead of turning off.
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         if (DbGetDatabase().NeedScanFromFlatbed(false) &&

@@ -93,13 +93,8 @@ static void TurnOnFoldedSheetCameras()
     DbGetSetting(DB_ID_WINDOW)->StoreValue(DB_ID_WINDOW_ENUM_BASE);
 }
 
-// Turns off the bitonal camera on the side of a_bin. It isn't needed when the detection of color
-// pages is on: the scanner then delivers a bitonal image instead of a color image if a page has no
-// color.
-//
-// Exception: the base window normally contains the image of the whole page. If the color camera is
-// off there, the bitonal camera may have to deliver this image. So the bitonal camera isn't turned
-// off in windows in which the color camera is off.
+// Turns off the bitonal camera on the side of a_bin in all windows in which the color camera is on.
+// If the color camera is on in the base window, turns off the bitonal camera in all windows.
 static void TurnOffBitonalCamera(EDBBIN a_bin)
 {
     const EDBBIN color = DbIsColorBin(a_bin) ? a_bin : DbGetCameraForOtherImageType(a_bin);

@@ -254,8 +254,7 @@ public:
     using CDbPrintedTextSetting::CDbPrintedTextSetting;
 
     using CDbPrintedTextSetting::Validate;
-    // Only checks the text and not the access, so the codes can be set before printing is turned
-    // on.
+    // Accepts a valid text even while printing is turned off.
     EDBSTS Validate(EDBID_WINDOW, const char* a_text) override
     {
         return CDbIa::IsValidationOff() ? DB_STS_SUCCESS : ValidateWholeText(a_text);

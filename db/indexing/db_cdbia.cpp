@@ -72,7 +72,8 @@ static EDBACCESS GetSheetIndexAccess(const CDbDatum&) { return GetIndexAccess(Ar
 static EDBACCESS GetBatchCountAccess(const CDbDatum& a_setting)
 {
     const CDbDatum* const changed = CDbDatum::GetModified();
-    // Turning BATCHCOUNTENABLED on resets PAGECOUNT and XFERCOUNT, but maybe after this call.
+    // Turning BATCHCOUNTENABLED on resets PAGECOUNT and XFERCOUNT. They may still have their old
+    // values here, so ignore them.
     const bool isSwitched = changed != nullptr && changed->GetId() == DB_ID_BATCHCOUNTENABLED;
     const bool isCounted =
         DbGetMachineValue(DB_ID_PAGECOUNT) > 0 || DbGetMachineValue(DB_ID_XFERCOUNT) > 0;
@@ -284,8 +285,8 @@ bool CDbIa::AcceptsScannerAddress(const char* a_scannerAddress)
 {
     const std::string known =
         DbTrimImageAddressFromScanner(std::exchange(m_lastScannerAddress, a_scannerAddress));
-    // `known` is the scanner's previous address. If the database contains another address, a user
-    // has set that address.
+    // `known` is the scanner's old address, and m_lastScannerAddress now contains the new one. If
+    // the database still contains the old address, no user has changed it.
     return known == DbTrimImageAddressFromScanner(DbGetMachineText(DB_ID_IMAGEADDRESS)) &&
            known != DbTrimImageAddressFromScanner(m_lastScannerAddress);
 }

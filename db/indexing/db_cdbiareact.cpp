@@ -171,8 +171,8 @@ void DbAdaptImageAddress(CDbDatum& a_imageAddress, const CDbDatum& a_changed)
             DbTrimImageAddressFromScanner(a_changed.GetCurrentStringNoCallback());
         StoreString(a_imageAddress, address.c_str());
         OS_LOG_DEBUG("Set DB_ID_IMAGEADDRESS based on scanner's IA: %s", address.c_str());
-        // The first address from the scanner isn't a change by the user, so it is also stored as
-        // the previous value of the setting.
+        // The first address from the scanner doesn't count as a change. So store it a second time,
+        // which makes the previous value equal to the current one.
         if (std::string_view(a_imageAddress.GetPreviousString()) ==
             a_imageAddress.GetDefaultString()) {
             static_cast<CDbString&>(a_imageAddress).Copy(address.c_str());

@@ -90,8 +90,8 @@ EDBSTS CDatabase::Load()
     return DB_STS_SUCCESS;
 }
 
-// Passes the scanner's inquiry to a_sorter, which reads by which features the scanner can sort
-// sheets. This can't be undone, so call this function only after everything else has succeeded.
+// Tells a_sorter how the scanner can sort sheets. This can't be undone, so call this function only
+// after everything else has succeeded.
 static bool PassInquiryToSorter(CDbSorter& a_sorter, const char* a_inquiryXml)
 {
     const EOSSTS status = a_sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_INQUIRY, a_inquiryXml);

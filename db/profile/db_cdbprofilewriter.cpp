@@ -164,9 +164,8 @@ private:
         }
     }
 
-    // Ends the open element, and starts the element of a setting. Does nothing if this element is
-    // already open, because it contains the values for all cameras. If a_lookup is null, only ends
-    // the open element.
+    // Starts the <d> element of a setting, unless it is already open. All cameras share this
+    // element. Pass null to end the last element.
     void Open(const CDbDatum& a_setting) { Open(a_setting.GetLookupRecord()); }
     void Open(const DbLookup2* a_lookup)
     {

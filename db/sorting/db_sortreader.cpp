@@ -140,8 +140,8 @@ DbSortReadResult DbSortReader::SetValue(std::string_view a_text, DbSortRule& a_r
     }
     OS_LOG_AT(kind.source, __LINE__, OS_LOGFLAG_ERROR, "Invalid Value for '%s'...<%s>",
               setting.element.data(), text.c_str());
-    // An empty string may mean that the user is about to type a new one. The command fails then,
-    // because a reply with the old string would put it back into the input field.
+    // The user may have emptied the input field to type a new text. Let the command fail, so that
+    // the old text doesn't reappear in the field.
     const bool isBeginning = text.empty() && !isNumber;
     return setting.invalidValue == DbSortInvalidValue::IS_REPORTED && !isBeginning
                ? DbSortReadResult::PARTLY_APPLIED

@@ -5,8 +5,8 @@
 
 #include "os/base/os_coslog.h"
 
-// Returns the entry for a camera in a_bins. DB_BIN_SEARCH and DB_BIN_MACHINE stand for no camera
-// and are returned unchanged.
+// Returns the replacement for a_bin. a_bins contains the replacements for the four cameras. If
+// a_bin isn't a camera, returns a_bin.
 static EDBBIN MapCamera(EDBBIN a_bin, const EDBBIN (&a_bins)[4])
 {
     if (DbIsCameraBin(a_bin)) {

@@ -371,8 +371,9 @@ bool CDbDatum::IsValueDifferentFrom(const CDbDatum* a_otherCamera) const
                : a_otherCamera->m_strings->current != m_strings->current;
 }
 
-// Updates the marks that tell whether the setting differs between sides and between image types. If
-// the value of the same camera differs in another window, both marks are set.
+// Updates two marks of the setting:
+// - DB_NOTIFY_SIDES: the value differs between sides or windows
+// - DB_NOTIFY_IMAGES: the value differs between image types or windows
 void CDbDatum::MarkIfCamerasDiffer()
 {
     if (!DbIsWindowUsed(m_window)) {

@@ -152,9 +152,10 @@ void CDbEnum::FixDefaultReset()
     }
 }
 
-// Removes values from the default list, as the model or the front end specifies. a_list is the name
-// of a list of values in the model's configuration. The entry a_list + "_action" specifies whether
-// these values are removed, or all others.
+// Removes values from the default list. a_list is the name of a list in the configuration. The
+// entry a_list + "_action" says what to do with the values in this list:
+// - "remove": remove these values
+// - "constrain": remove all other values
 void CDbEnum::ApplyListRule(const std::string& a_list)
 {
     const std::string action = a_list + "_action";

@@ -40,9 +40,8 @@ void CDbNotify::Reset(unsigned a_changes, CDbDatum* a_setting)
     SetChangeMarks(a_changes, a_setting, false);
 }
 
-// Adds a_setting to the set of each bit in a_changes, or removes a_setting from these sets if
-// a_isMarked is false. The sets for the four lowest bits of EDBNOTIFY are in m_changeSets, the
-// others in m_differenceSets. Called several times for each change, so this function must be fast.
+// Records the changes a_changes for a_setting. If a_isMarked is false, removes these records. This
+// function must be fast, because it is called very often.
 void CDbNotify::SetChangeMarks(unsigned a_changes, CDbDatum* a_setting, bool a_isMarked)
 {
     const EDBID id = a_setting->GetId();
@@ -103,8 +102,7 @@ CDbDatum* CDbNotify::GetNext(unsigned a_change, const CDbDatum* a_setting) const
                                 a_setting->GetBin(), a_setting->GetId());
 }
 
-// Returns the first setting object with the mark a_change that follows this window, camera and
-// setting. _Find_next is fast, because it skips many settings at a time.
+// Like GetNext, but a_window, a_bin and a_previousId identify the previous setting object.
 CDbDatum* CDbNotify::FindNextMarked(unsigned a_change, int a_window, int a_bin,
                                     size_t a_previousId) const
 {

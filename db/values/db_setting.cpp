@@ -33,7 +33,7 @@ DbSetting DbGetSetting(int a_id, int a_bin, int a_window)
         return {};
     }
     const OsGuard guard(g_dbLock);
-    // Machine settings don't depend on a camera or a window, so both arguments are ignored.
+    // For machine settings, ignore a_bin and a_window.
     CDbDatum* datum = g_dbSettingTable.Get(0, a_id, DB_BIN_MACHINE);
     if (datum == nullptr) {
         a_bin = a_bin == g_dbCurrentCameraOrWindow ? DbGetBin(GetCurrentNumber(DB_ID_WINDOWBIN))

@@ -43,7 +43,7 @@ void CDevData::CreateOnlineFile(EDBID_FIRMWARE a_device, CDatabase& a_database)
         (isFlatbed ? OsStrOrDefault(config.GetString("modeldirectoryflatbed"))
                    : COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL)) +
         "/data/" + number;
-    // Without the folder, the file `online` can't be created below.
+    // Ignore errors: if the folder is missing, creating the file `online` below fails, too.
     std::ignore = COsFile::Create(folder.c_str());
     const char* const caller =
         config.Exists("callername") ? config.GetString("callername") : nullptr;

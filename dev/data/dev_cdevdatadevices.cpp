@@ -15,8 +15,8 @@
 #include "os/file/os_ownedfile.h"
 #include "os/process/os_costhread.h"
 
-// Returns true if a program has the scanner open. Such a program keeps the lock file a_path open.
-// Otherwise, deletes the file, which a killed program has left behind.
+// Returns true if a running program keeps the lock file a_path open. If a killed program has left
+// the file behind, deletes the file and returns false.
 static bool IsOnlineFileOpen(const std::string& a_path)
 {
     COsFile mark; // OS_FILEOPEN_TEMPORARY: closing the file deletes it

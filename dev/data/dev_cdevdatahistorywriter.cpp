@@ -369,7 +369,7 @@ void HistoryFile::DeleteCompanionFile(const char* a_extension) const
 void HistoryFile::SetAttributes(const std::string& a_text) const
 {
     const std::string path = m_path + ".attributes";
-    // Ignore errors: without this file, the next record contains the attributes of the settings
+    // Ignore errors: if this file is missing, the next scan writes the attributes to the history
     // again.
     std::ignore = COsFile::ReplaceFile(path.c_str(), a_text.data(), a_text.size());
 }

@@ -111,8 +111,8 @@ static void AppendValue(std::string* a_block, const DbSetting& a_setting, uint8_
     }
 }
 
-// Returns the value of a setting if it can be written once for all four cameras, with the flag
-// g_devSettingsAllBins. Returns 0 if the cameras' values must be written separately.
+// Returns the value (1 to 127) that all four cameras have. Returns 0 if the cameras' values must be
+// written separately.
 static uint8_t FindCommonValue(const std::array<DbSetting, 4>& a_cameraSettings,
                                uint8_t a_attributes)
 {

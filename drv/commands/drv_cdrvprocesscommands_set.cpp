@@ -89,7 +89,7 @@ public:
     void UndoSetmany()
     {
         if (m_setmanyState) {
-            // End DB_STATE_COMMAND first. Otherwise, RestoreAll would mark all settings as changed.
+            // This ends DB_STATE_COMMAND, so that RestoreAll doesn't mark all settings as changed.
             m_setmanyState.reset();
             OsCatchExceptions([this] { m_database.RestoreAll(DbSnapshotKind::TASK); }, 0);
             std::ignore = WriteReply("badvalue");

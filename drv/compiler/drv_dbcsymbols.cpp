@@ -82,9 +82,10 @@ EOSSTS CDbcSymbols::LoadHeader(const fs::path& a_path)
     return OS_STS_SUCCESS;
 }
 
-// Reads the constant in a line, if there is one. *a_value is the number of the previous constant,
-// and is set to the number of this constant. Returns false if the line contains an unknown language
-// (OS_LANGUAGE_...).
+// Reads a constant from a line such as "DB_ID_UNITS = 312,". Ignores other lines. Returns false if
+// the value is an unknown OS_LANGUAGE_ constant.
+//
+// Pass the same a_value for all lines of a file. It contains the number of the previous constant.
 bool CDbcSymbols::ReadLine(std::string_view a_line, int* a_value)
 {
     const std::string name = GetFirstWord(a_line);

@@ -109,10 +109,8 @@ static SwordException ParseExceptionWord(std::string_view a_word)
 // ---- Structure
 
 // Returns the name of a member of a_object that belongs to another level of the task, or "" if
-// there is none. For example, "pixelFormats" belongs to a source, and not to an action.
-//
-// a_allowedWordName and a_allowedListName are the names of the members that belong to the level of
-// a_object.
+// there is none. For example, an action can have the members "action" and "streams", but not
+// "sources".
 static std::string_view FindMisplacedMember(const OsJsonProperty& a_object,
                                             std::string_view a_allowedWordName,
                                             std::string_view a_allowedListName)

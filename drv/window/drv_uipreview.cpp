@@ -135,8 +135,7 @@ EDEVSTS CDrvUiPreview::SendPreviewImage(int64_t a_replyToTaskId)
     }
 }
 
-// Returns true if the settings window needs this image. In most cases, this is the image of the
-// current camera, or that of the rear side if the digital stamp is there.
+// Returns true if the settings window shows this image as the preview.
 bool CDrvUiPreview::IsImageForPreview(const std::string& a_imageXml) const
 {
     if (!DoesPreviewScanNewSheet() || CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {
