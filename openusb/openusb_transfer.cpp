@@ -127,8 +127,8 @@ int32_t OpenDevice::Transfer(openusb_request_handle& a_request, bool a_waitsForE
     if (m_isClosing) {
         return OPENUSB_INVALID_HANDLE;
     }
-    // Linux claims a released interface again when a transfer starts. Reading events must not cause
-    // this, so transfers that read events are refused on released interfaces.
+    // Refuse interrupt transfers on a released interface, because Linux would claim the interface
+    // again.
     if (const Interface& interface = interfaces[a_request.interface];
         a_request.type == USB_TYPE_INTERRUPT && interface.releases > 0 && !interface.isClaimed) {
         return OPENUSB_IO_CANCELED;

@@ -87,8 +87,9 @@ static void WriteRun(BitWriter* a_bits, int a_length, bool a_isBlack)
     a_bits->AppendCode(codes[static_cast<size_t>(a_length % 64)]);
 }
 
-// Finds the positions at which the color changes in a row. The color before the row counts as
-// white. Adds a_width four times, so that CompressRow can read beyond the last change.
+// Finds the positions at which the color changes in a row, and adds four elements with the value
+// a_width for CompressRow. For example, 2 white, 3 black and 3 white pixels result in 2, 5, 8, 8,
+// 8, 8.
 static void FindColorChanges(std::string_view a_row, int a_width, std::vector<int>* a_positions)
 {
     a_positions->clear();

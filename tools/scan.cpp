@@ -142,8 +142,7 @@ static std::string SavePagesAndGetStatus(
         if (status == "success") {
             Save(reply, before + ++pages, a_folder);
             ++*a_pageCount;
-            // Release the image, because the scanner can store only a few. If the scanner was
-            // disconnected, this command fails, and so does the next <getoutput>.
+            // Release the image, because the scanner can store only a few.
             Send("<imageend><imagefilename><![CDATA[" + ReadElement(reply, "imagefilename") +
                  "]]></imagefilename></imageend>");
         } else if (status == "noimageready") {

@@ -49,9 +49,7 @@ constexpr Condition s_isForced = [](const SettingChange& a_change) {
 constexpr Condition s_showsDetails = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically || a_change.isHighQuality;
 };
-// Returns true if the user is asked before a preview from another camera is scanned. If previews
-// are updated automatically, the user is only asked on the flatbed, before a low-quality preview of
-// the rear.
+// Returns true if the user is asked before a preview from another camera is scanned.
 constexpr Condition s_asksBeforeOtherCamera = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically ||
            (!a_change.isHighQuality && DbIsRearBin(DbGetBin(a_change.value)) &&

@@ -62,8 +62,8 @@ static bool CreateFolderAtomically(const std::string& a_temporaryPath, const std
     }
     chmod(a_temporaryPath.c_str(),
           (state.st_mode & 07000) | a_mode); // keeps an inherited setgid bit
-    // Some file systems don't support RENAME_NOREPLACE. Use rename there. No data can be lost,
-    // because a folder can replace only an empty folder.
+    // Some file systems don't support RENAME_NOREPLACE. Use rename there, which replaces a_path
+    // only if it is an empty folder.
     if (renameat2(AT_FDCWD, a_temporaryPath.c_str(), AT_FDCWD, a_path.c_str(), RENAME_NOREPLACE) ==
             0 ||
         ((errno == EINVAL || errno == ENOSYS) &&

@@ -100,9 +100,8 @@ bool OsHasUntrustedSymlink(std::string a_path)
     return isForeign;
 }
 
-// Creates an empty shared file. The file gets its name only after its permissions have been set, so
-// that this process leaves no file without them if it is killed. Does nothing on file systems that
-// don't support O_TMPFILE.
+// Creates an empty file in a shared folder, with the right permissions from the start. Does nothing
+// on file systems that don't support O_TMPFILE.
 static void CreateSharedFile(const std::string& a_path)
 {
     const OsFd folder = OsOpenFile(GetParentFolder(a_path), O_PATH | O_DIRECTORY);

@@ -21,8 +21,8 @@ namespace {
 
 constexpr unsigned s_priority = 1;
 
-// Returns the name of a message queue. a_notePath is the path of the queue's note, a file with the
-// same name (see m_readNotePath).
+// Returns the last part of a path, such as "/abc" for "/folder/abc". This is the name of the
+// message queue.
 const char* GetQueueName(const std::string& a_notePath)
 {
     return a_notePath.c_str() + a_notePath.rfind('/');

@@ -354,8 +354,7 @@ EOSSTS COsSocketTcp::Select(int* a_read, int* a_write, int* a_except, unsigned a
     const struct {
         int* output;
         short event;
-        // If poll() reports one of these events, *output becomes 1. A broken connection also counts
-        // as readable and writable, because recv() and send() then return the error immediately.
+        // If poll() reports one of these events, the caller's variable (`output`) is set to 1.
         short resultEvents;
     } rows[] = {
         {a_read, POLLIN, POLLIN | POLLHUP | POLLERR},

@@ -28,8 +28,8 @@
 
 namespace {
 
-// A lock for all copies of this library in the process, such as the libraries of two scanner
-// models. The copies have no common variables, so they lock a file that belongs to the process.
+// A lock that all copies of this library in the process share, such as the libraries of two scanner
+// models. The copies lock the file /proc/self/environ.
 class EnvironmentLock {
 public:
     EnvironmentLock() : m_file(open("/proc/self/environ", O_RDONLY | O_CLOEXEC))

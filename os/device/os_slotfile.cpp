@@ -10,8 +10,8 @@
 
 static constexpr unsigned s_slotSize = 4096;
 static constexpr unsigned s_lockSize = 8;
-// The size of a new file, which has one slot: 4097 bytes. A file with n slots has n * 4104 bytes if
-// n is greater than 1. To get n, Read divides the file size by 4097 and rounds down.
+// The size of a new file, which has one slot. To get the number of slots in a file, Read divides
+// the size of the file by this number.
 static constexpr unsigned s_newFileSize = s_slotSize + 1;
 // The maximum number of slots in a file. With more than 585 slots, Read would calculate a wrong
 // number of slots from the file size.
@@ -53,8 +53,7 @@ OsSlotFile::Lock::~Lock()
 OsSlotFile::~OsSlotFile()
 {
     FreeOwnSlots();
-    // If FreeOwnSlots has failed, GetSlotsOfProcess still returns the slots of this object. Remove
-    // them from its result.
+    // Forget the slots of this object even if FreeOwnSlots has failed.
     RememberOwnSlots(0, 0);
 }
 

@@ -83,8 +83,7 @@ inline EOSSTS COsXmlImpl::CallHandlersForElement(const OsXmlAtom& a_element,
 EOSSTS COsXmlImpl::CallHandlersForSiblings(const OsXmlAtom& a_firstSibling,
                                            const OsXmlTemplateNode& a_parent, int a_depth)
 {
-    // The template element that the next child should match. Moves on to the following template
-    // element after each child, even after a child that the template doesn't contain.
+    // The template element that the next child should match.
     const OsXmlTemplateNode* candidate = a_parent.firstChild;
     EOSSTS status = OS_STS_SUCCESS;
     for (const OsXmlAtom* child = &a_firstSibling; child != nullptr && status == OS_STS_SUCCESS;

@@ -126,8 +126,8 @@ uint64_t FindOffsetOfNextPageLink(COsFile* a_file, uint64_t a_fileSize)
         if (!ReadNumberAt(a_file, link, &next)) {
             return 0;
         }
-        // In the last directory, this number is 0. Earlier versions of this library wrote an offset
-        // after the end of the file instead.
+        // In the last directory, `next` is 0 or, in old files, an offset beyond the end of the
+        // file.
         if (next == 0 || next >= a_fileSize) {
             return link;
         }

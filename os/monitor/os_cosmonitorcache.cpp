@@ -102,7 +102,7 @@ void COsMonitorCache::MonitorUntilReplaced()
 }
 
 // Tries to open the scanner if the model has a .buttons file, or while a user sets up a scanner.
-// Returns by how many milliseconds to delay the next check for the .buttons file.
+// Returns the extra time until the next check for the .buttons file, in milliseconds.
 int COsMonitorCache::Open(bool* a_hasButtonFile, int* a_failures)
 {
     constexpr int noButtons = 10'000; // milliseconds to wait if there is no .buttons file

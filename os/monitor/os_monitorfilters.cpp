@@ -125,8 +125,8 @@ static bool HasFilters(const std::string& a_folder)
     return hasFilters;
 }
 
-// In earlier versions, all users shared the filters in a_legacy. If each user now has a separate
-// folder, copies the filters there if they are still needed, and deletes the old folders.
+// Deletes the folders of earlier versions, unless they are still used. If the filters in a_legacy
+// are still needed, copies them to a_folder first.
 static void MoveLegacyFilters(const fs::path& a_legacy, const fs::path& a_folder)
 {
     std::error_code error;

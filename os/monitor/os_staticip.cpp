@@ -80,8 +80,7 @@ void COsStaticip::ProbeAll()
     }
 }
 
-// Returns true if the scanner was connected or disconnected less than a minute ago. Changes since
-// the start of the search don't count, because a_scanner is an older copy of the device record.
+// Returns true if the time in a_scanner.lastseen is less than a minute ago.
 static bool WasSeenRecently(const OsUsbFind& a_scanner)
 {
     constexpr int64_t moment = 60; // seconds

@@ -80,10 +80,9 @@ constexpr struct {
     {"\"vid=", SetHex<&OsUsbFind::vid>},
 };
 
-// Decodes a text in the output of avahi-browse, up to the character a_end. avahi-browse writes a
-// backslash before special characters, or writes them as decimal numbers, such as \195.
-// a_firstEscaped is the smallest byte value that it writes as a number: 128 in TXT records, and 1
-// in names.
+// Decodes a text in the output of avahi-browse, up to the character a_end. For example, the name
+// "My\032scanner" becomes "My scanner". Pass 1 as a_firstEscaped for names, and 128 for TXT
+// records.
 std::string Unescape(std::string_view a_text, char a_end, int a_firstEscaped)
 {
     std::string plain;

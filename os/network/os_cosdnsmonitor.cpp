@@ -187,9 +187,7 @@ void COsDnsMonitor::UpdateScannersFromAvahiLine(std::string_view a_line)
     }
 }
 
-// Returns true if scanners on this network interface are used. If the interface is unknown, updates
-// the list of interfaces immediately, because the browser (avahi-browse) reports each scanner only
-// once.
+// Returns true if the driver may use scanners on this network interface.
 bool COsDnsMonitor::AreScannersOnInterfaceUsed(const std::string& a_interfaceName)
 {
     const std::shared_ptr<COsDnsNics> nics = GetNics();

@@ -17,9 +17,8 @@ bool COsUsbHttpImpl::SendGetWithRetries(const char* a_urlPath, bool a_isUsb, std
     const std::string url = GetBaseUrl() + "/" + a_urlPath;
     for (int failures = 0; failures < 3;) {
         if (a_isUsb) {
-            // Unregister this computer first. Otherwise the scanner could send events before it
-            // replies to the GET request. At present, SendUnregistration logs its request instead
-            // of sending it, because the web API isn't supported over USB.
+            // Unregister this computer, so that the USB scanner doesn't send events before it
+            // replies.
             std::ignore = SendUnregistration(true);
         }
         const OsWebReply reply = SendRequest("GET", a_urlPath, "", 5000);

@@ -22,8 +22,8 @@ namespace {
 
 constexpr unsigned s_lastButton = 31; // the highest supported number of a button
 
-// A keyword in a .buttons file, and the corresponding keyword of the scanner. The first keyword of
-// each table is also accepted in upper case.
+// A keyword in a .buttons file, and the corresponding keyword of the scanner. Only "adf" and
+// "leftoftext" may be written in upper case.
 struct Keyword {
     const char* word;
     const char* scannerKeyword;

@@ -267,10 +267,8 @@ void COsSyncImpl::Close()
     m_mode = OS_SYNCMODE_UNDEFINED;
 }
 
-// Removes this object from the file in which processes share its event or mutex. If this was the
-// last object in the file that had called EventCreate or MutexCreate, also deletes the file.
-//
-// If there isn't enough memory, the file isn't deleted.
+// Removes this object from the file in which processes share its event or mutex. The last object
+// that has called EventCreate or MutexCreate also deletes the file.
 void COsSyncImpl::Unregister()
 {
     m_isRegistered = false;

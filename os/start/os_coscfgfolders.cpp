@@ -178,7 +178,6 @@ EOSSTS COsCfgImpl::SetDirectories()
     const std::string common = roots.data + "/common";
     const std::string data = roots.data + "/" + model;
     const std::string log = GetLogFile();
-    // A program's own folder has the name of the program. Only that of "tav" is called "twain".
     const std::string programFolder = data + "/" + (m_uniqueName == "tav" ? "twain" : m_uniqueName);
     // The folder for a utility's const.ini and shared files. It has the name of the utility up to
     // the first "_".

@@ -8,7 +8,7 @@
 #include "os/document/os_xmlelement.h"
 
 // Returns true if the driver doesn't know the value of the element a_element in a_text. a_known is
-// the value in the device record. This record contains an empty text instead of an unknown value.
+// the value as the driver has read it. It is empty if the driver doesn't know the value.
 static bool HasUnknownValue(std::string_view a_text, const char* a_element, const char* a_known)
 {
     const std::string kind = OsXmlReadElement(a_text, a_element);

@@ -68,8 +68,7 @@ EOSSTS OsNetPipes::Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, uns
     return OS_STS_CANCELLED;
 }
 
-// Logs the progress of a transfer, to find missing bytes. a_rest is the number of bytes in the
-// frame that haven't been read yet.
+// Logs how much of a transfer has been read.
 void OsNetPipes::Trace(const char* a_what, unsigned a_size, unsigned a_got, unsigned a_total,
                        unsigned a_rest) const
 {

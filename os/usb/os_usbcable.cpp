@@ -26,8 +26,8 @@ int32_t OsUsbCable::OnTransferEnded(openusb_request_handle* a_request)
     return 0;
 }
 
-// A running transfer. It uses the caller's buffer until its end. So the destructor cancels the
-// transfer and waits for its end, even if the caller's thread is cancelled.
+// A running transfer, which uses the caller's buffer. The destructor ends the transfer, so that the
+// caller can free the buffer.
 class OsUsbCable::RunningTransfer {
 public:
     RunningTransfer(const COpenUsb& a_usb, Pipe& a_pipe) : m_usb(a_usb), m_pipe(a_pipe) {}

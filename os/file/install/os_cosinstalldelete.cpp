@@ -216,11 +216,10 @@ EOSSTS DeleteProgramGroups(OsDriverDeletion& a_deletion, const OsInstallDriverIt
     return outcome.GetStatus();
 }
 
-// Returns true if this process runs as root. Exception: returns false if PROCESSOR_ARCHITEW6432 is
-// set. Windows sets this variable for 32-bit programs that can't access all folders.
+// Returns false if this process doesn't run as root.
 bool CanDeleteDrivers()
 {
-    const char* host = std::getenv("PROCESSOR_ARCHITEW6432");
+    const char* host = std::getenv("PROCESSOR_ARCHITEW6432"); // only set on Windows
     return COsThread::IsProcessElevated() && (host == nullptr || *host == '\0');
 }
 

@@ -30,13 +30,9 @@
 // The tables for sorting the rotations of one text. Each level of the recursion has its own tables.
 // The start of this file explains the terms.
 struct OsRotationTables {
-    // highs and lows contain the high and the low rotations (see the start of this file), grouped
-    // by their first symbol. Each group has an additional element: at its end for high rotations,
-    // and at its start for low rotations.
-    //
-    // SortRotationsFromValleys needs this element, because it writes a rotation to the group before
-    // it checks whether the rotation belongs there. This is faster than a branch that the processor
-    // can't predict.
+    // highs contains each rotation that is larger than the rotation that starts one position later.
+    // lows contains the others. Both are grouped by the first symbol. Each group has a spare
+    // element, which SortRotationsFromValleys overwrites.
     std::vector<uint32_t> highs, highBegin, highEnd;
     std::vector<uint32_t> lows, lowBegin, lowEnd;
 
@@ -218,8 +214,8 @@ uint32_t NumberValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
 
 using Levels = std::vector<std::unique_ptr<OsRotationTables>>;
 
-// Sorts the valleys of a text (see the start of this file). Returns a_levels[a_depth], which
-// contains the result for SortRotationsFromValleys. a_depth is the depth of the recursion.
+// Sorts the valleys of a text (see the start of this file). Pass the result to
+// SortRotationsFromValleys. a_depth is the depth of the recursion, which starts at 0.
 template <class Symbol>
 OsRotationTables& SortValleys(const Text<Symbol>& a_text, Levels& a_levels, size_t a_depth)
 {
