@@ -49,7 +49,9 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "setocpbuttons",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvCallHandler<&DrvDeviceCommands::PassToDeviceLibrary<&CDev::SetOcpButtons>>,
-     .about = "Labels the buttons on the scanner's panel."},
+     .about =
+         "Labels the buttons on the scanner's panel. Which elements contain the labels depends "
+         "on the scanner model."},
     {.name = "sortappconfig",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvCallHandler<&DrvDeviceCommands::PassToDeviceLibrary<&CDev::Sortappconfig>>,

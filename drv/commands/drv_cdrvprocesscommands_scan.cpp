@@ -149,7 +149,7 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvCallHandler<&DrvScanCommands::ExitScanend>,
      .about =
          "Ends the scan, and deletes the files of its images. The reply tells how often several "
-         "sheets were fed together (`<multifeedcount>`). `<sheetcount>` is a text for the user, "
-         "such as `Sheet 3 : Rear`."},
+         "sheets were fed together (`<multifeedcount>`), and which image was the last one "
+         "(`<sheetcount>`, for example `Sheet 3 : Rear`)."},
 };
 constexpr DrvCommandGroup g_drvScanCommands = DrvCreateCommandGroup<DrvScanCommands, s_commands>();
