@@ -312,7 +312,7 @@ int CDevScan::IsFeederLoaded(bool a_isPreview)
         return std::max<int>(QueryFeederLoaded(), DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
     // Guess without asking the scanner. The feeder counts as loaded, except in state 5 before a
-    // scan.
+    // scan that isn't a preview.
     constexpr int isReady = 5; // TWAIN's state 5: the data source is enabled
     return g_poslog->GetDsState() == isReady && !m_isScanning && !a_isPreview
                ? DB_ID_FEEDERLOADED_ENUM_FALSE

@@ -150,6 +150,6 @@ static constexpr DrvCommand s_commands[] = {
      .about =
          "Ends the scan, and deletes the files of its images. The reply tells how often several "
          "sheets were fed together (`<multifeedcount>`), and which image was the last one "
-         "(`<sheetcount>`, for example `Sheet 3 : Rear`)."},
+         "(`<sheetcount>`, for example `Sheet 3 : Rear` in English)."},
 };
 constexpr DrvCommandGroup g_drvScanCommands = DrvCreateCommandGroup<DrvScanCommands, s_commands>();
