@@ -307,7 +307,7 @@ static void ReactToCopies(std::vector<CDbDatum*> a_changedSettings,
     if (a_changedSettings.empty()) {
         return;
     }
-    // Settings don't react while they are already reacting to another change (see CDbReactionPass).
+    // While settings are already reacting to another change, FixCurrentAll does nothing.
     if (CDbDatum::GetModified() == nullptr) {
         for (CDbDatum* const target : a_changedSettings) {
             g_dbSettingTable.FixCurrentAll(target);

@@ -69,7 +69,7 @@ public:
         }
     }
 
-    // A frame with a new offset must fit on the sheet completely, even if it is rotated.
+    // Rejects a new offset if the frame would no longer fit on the sheet.
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override
     {
         const auto read = [&](EDBID a_id) {

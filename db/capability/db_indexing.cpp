@@ -182,9 +182,9 @@ public:
     }
 
 private:
-    // Returns true if no indexing format is selected yet, and the printed text contains an image
-    // address (codes A to D). If the code E or F comes first, the result is false, because these
-    // codes belong to other indexing formats.
+    // Returns true if the printed text contains an image address, and no indexing format is
+    // selected yet. The codes A to D stand for an image address, E and F for the numbers of
+    // documents and sheets. Only the first of these codes counts.
     bool IsImageAddressPrinted(const CDbDatum& a_printedCodes) const
     {
         const std::string_view codes = a_printedCodes.GetCurrentStringNoCallback();

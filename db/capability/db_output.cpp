@@ -26,9 +26,8 @@ class CIMAGEFORMAT final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;
 
-    // When the image format of any camera changes, copies the new format to windows 1 to 10 of this
-    // object's camera, if this camera supports the format. Exception: a change in the base window
-    // of the same camera isn't copied.
+    // Copies a new image format from another camera or window to windows 1 to 10 of this camera, if
+    // this camera supports the format.
     void ReactToChange(const CDbDatum& a_changed) override
     {
         const int value = a_changed.GetCurrentLongNoCallback();

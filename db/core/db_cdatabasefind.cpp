@@ -113,7 +113,6 @@ void CDatabase::LookupDump(const char* a_fileName)
     m_lookup->Dump(a_fileName);
 }
 
-// A setting that the model doesn't support needs no callback.
 void CDatabase::RegisterCallback(EDBCALLBACK a_occasion, int a_id, int a_bin,
                                  DbDeviceCallback* a_callback)
 {

@@ -173,7 +173,8 @@ void CDbIa::FixAccess(CDbDatum& a_setting)
     }
 }
 
-// The settings whose changes can affect the access of others even if no image addresses are used.
+// Changing one of these settings can change the access of other settings, even if no image
+// addresses are used.
 static constexpr auto s_affectsAccess = [] {
     constexpr struct {
         int first;
@@ -245,7 +246,7 @@ static bool CanCountSheets()
 
 void CDbIa::FixDefault(CDbDatum& a_setting)
 {
-    // Begin with what FixDefault does for all settings of this type.
+    // First call FixDefault of the base class.
     switch (a_setting.GetContainerType()) {
     case DB_CONTAINERTYPE_ENUM:
         static_cast<CDbEnum&>(a_setting).CDbEnum::FixDefault();
@@ -285,8 +286,8 @@ bool CDbIa::AcceptsScannerAddress(const char* a_scannerAddress)
 {
     const std::string known =
         DbTrimImageAddressFromScanner(std::exchange(m_lastScannerAddress, a_scannerAddress));
-    // `known` is the scanner's old address, and m_lastScannerAddress now contains the new one. If
-    // the database still contains the old address, no user has changed it.
+    // `known` is the image address that the scanner had before. If the database still contains this
+    // address, no user has changed it.
     return known == DbTrimImageAddressFromScanner(DbGetMachineText(DB_ID_IMAGEADDRESS)) &&
            known != DbTrimImageAddressFromScanner(m_lastScannerAddress);
 }

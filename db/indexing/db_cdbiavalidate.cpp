@@ -80,8 +80,8 @@ static EDBSTS ValidateAddress(std::string_view a_address)
 
 // ---- Templates of fields
 
-// Checks whether the imprinter's lines would be short enough if the field a_fieldId of the image
-// address had the template a_fieldTemplate.
+// The imprinter can print the fields of an image address. Returns an error if a printed line would
+// become too long with the new template of a field.
 static EDBSTS ValidatePrintedLength(int a_fieldId, const std::string& a_fieldTemplate)
 {
     const CDbDatum& sequence =

@@ -10,9 +10,8 @@
 #include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
 
-// Calls a_function for each setting that the model supports, ordered by setting, then by camera.
-// The rules rely on this order. A setting is skipped if a previous call has marked it as
-// unsupported.
+// Calls a_function for all settings that the model supports, in the order of their IDs. The rules
+// rely on this order.
 template <class Function>
 static void ForEachSupportedSetting(Function a_function)
 {

@@ -63,7 +63,7 @@ private:
     static const Element ms_flatbedViaAdf[];
     static const Element ms_root[];
 
-    // Calls the functions for all child elements that a_elements lists. Other elements are ignored.
+    // Calls Element::read for each child element that a_elements lists. Other elements are ignored.
     bool ReadChildren(const OsXmlAtom& a_parent, std::span<const Element> a_elements);
     template <class Visit>
     bool ReadValues(const OsXmlAtom& a_element, const Visit& a_visit);

@@ -160,8 +160,8 @@ int DbGetMaxSheetLength()
 {
     const OsGuard guard(g_dbLock);
     const DbSetting sheet = DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST);
-    // While a profile is being loaded, PHYSICALHEIGHTADJUST may still have its old value. The value
-    // is new if the change of this setting is being handled (GetModified).
+    // While a profile is being loaded, `sheet` may still have its old value, unless `sheet` is the
+    // setting that has just changed.
     const bool isKnown = sheet && (!CDbDatum::TestDbState(DB_STATE_PROFILE) ||
                                    CDbDatum::GetModified() == sheet.GetSettingObject());
     return isKnown ? sheet->GetCurrentLong() : GetModelMax(DbGetDatabase(), "sheetheight");
@@ -370,10 +370,10 @@ bool CDatabase::IsCroppingBoxAllow(int a_croppingMode)
     }
 }
 
-// In a feeder, the paper lies in the middle. On a flatbed, it lies in the corner.
 bool CDatabase::IsCroppingBoxAlignmentCenter(int a_croppingMode)
 {
     const OsGuard guard(g_dbLock);
+    // On a flatbed, the sheet lies in the corner, not in the middle.
     return a_croppingMode == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS ||
            (a_croppingMode == DB_ID_CROPPINGMODE_ENUM_TRANSPORT &&
             DbGetSetting(DB_ID_PAPERSOURCE).GetNumber() != DB_ID_PAPERSOURCE_ENUM_FLATBED);

@@ -301,7 +301,7 @@ DbPrintedText CDatabase::GetImprinterText()
         .sheetIndex = DbGetSetting(DB_ID_INDEXINGSHEET).GetNumber(),
     };
     // Reading the indexes above can call the device. Meanwhile, another thread can change the
-    // texts, so only get the pointers to the texts now.
+    // texts, so get the pointers to the texts last.
     fields.codes = DbGetMachineText(DB_ID_PRINTERWRITESEQUENCESTRING);
     ReadConsecutiveStrings(&fields.messages, DB_ID_PRINTERWRITESEQUENCEMESSAGE1);
     ReadConsecutiveStrings(&fields.addresses, DB_ID_IMAGEADDRESS_A);

@@ -122,9 +122,9 @@ static std::string ConvertImprinterCodes(const std::string& a_text)
 
 enum class SettingScope { MACHINE, CAMERAS, COLOR, BITONAL };
 
-// How a setting is written to the XML profile. VALUE: the usual form. TEXT: a string that may
-// contain any character. ALWAYS: written even if the INI file doesn't contain the setting. Each of
-// the other forms is for a single setting.
+// How a setting of an INI profile is written to the XML profile. VALUE is the normal form. TEXT is
+// for strings that may contain any character. ALWAYS is for settings that are written even if the
+// INI profile doesn't contain them. Each of the other forms is for a single setting.
 enum class SettingForm { VALUE, TEXT, ALWAYS, FORMATS, BLANK_SIZES, FRAMES, CAMERA_ORDER };
 
 struct SettingConversion {

@@ -20,8 +20,7 @@
 
 // ---- Names
 
-// Returns false if the name is too long, or if a profile's file can't contain it. The profile would
-// then be missing when the driver is started again.
+// Returns false if the name is empty, too long or not allowed in XML.
 static bool IsValidProfileName(const std::string& a_name)
 {
     static constexpr int s_mostCharacters = 60;

@@ -104,8 +104,8 @@ void CDbProfileShare::Remove()
 
 EDBSTS CDbProfileShare::Save(const std::string& a_profileId)
 {
-    // Another process may have saved other values. Only those that were changed in this process are
-    // replaced.
+    // Another process may have saved other values. Keep them for all settings that this process
+    // hasn't changed.
     const Values there = Read().value_or(m_values);
     Values values = there;
     for (const DbSharedSetting& shared : GetShareableSettings()) {

@@ -393,7 +393,7 @@ private:
     const DbProfileFolders& m_folders;
     DbAppliedValues m_applied;
     std::optional<int> m_missingSource;
-    // The rear cameras that are on in the file, but that the scanner doesn't have.
+    // The rear cameras that the profile turns on, but that the scanner doesn't have.
     std::vector<const CDbDatum*> m_missingRearCameras;
     bool m_isResponseMissing = false;
 };

@@ -117,8 +117,8 @@ private:
                    : camera + (window < 10 ? "0" : "") + std::to_string(window);
     }
 
-    // Returns the value as a string. Returns no value if the value can't be written or couldn't be
-    // read again.
+    // Returns the setting's value as text for the profile. Returns nothing if the value can't be
+    // saved.
     static std::optional<std::string> FormatValue(CDbDatum& a_setting)
     {
         if (a_setting.GetContainerType() == DB_CONTAINERTYPE_STRING) {

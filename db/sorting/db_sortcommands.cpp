@@ -58,8 +58,7 @@ bool ExecuteForFeature(const Task& a_task, const OsXmlAtom& a_element, DbSortFea
                     a_task.isCancelled);
     const bool isSet = a_task.command.run == &DbSortEdit::Set;
     if (!(edit.*a_task.command.run)()) {
-        // Return true to continue with the next feature. Only <sortmgrset> continues after an
-        // error.
+        // After an error, only <sortmgrset> continues with the next feature.
         return isSet;
     }
     DbSortUpdateAccessAndLimits(edit.rules, a_task.supportedValues);
