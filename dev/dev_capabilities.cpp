@@ -289,8 +289,8 @@ EDEVSTS DevScannerSettings::ShowOrClearOfflineMessage(CDbDatum* a_onlineSetting,
     return DEV_STS_SUCCESS;
 }
 
-// Starts a diagnostic test in the device. Does nothing for the value "cycle", because the thread of
-// DevDiagnostics repeats such tests by itself.
+// Starts a diagnostic test in the device. Does nothing for the value "cycle", which DevDiagnostics
+// handles.
 EDEVSTS DevScannerSettings::RunDiagnostic(CDbDatum* a_setting, EDBID_FIRMWARE a_device)
 {
     const DbSetting test(a_setting);

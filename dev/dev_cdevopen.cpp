@@ -393,8 +393,8 @@ EDEVSTS CDev::CompleteOpen()
         // Don't send the changed settings to the scanner now, because the next scan sends them.
         const DpFromScannerScope exchange;
         if (m_interface == DEV_DRIVER_STI) {
-            // SetCurrent must be called with null, which applies the current profile, before
-            // SelectInitialProfile calls it with a name.
+            // The first call of SetCurrent fails if it passes a name. So pass null here, before
+            // SelectInitialProfile passes a name.
             std::ignore = m_database.GetProfiles().SetCurrent(nullptr);
         } else {
             m_database.FixDefaultAll(); // also applies the current profile

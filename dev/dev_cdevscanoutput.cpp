@@ -21,8 +21,8 @@ using namespace std::chrono_literals;
 
 // ---- Images
 
-// Waits a short time if there is no image yet. Without this wait, most callers would pause before
-// the next call, and fetch the images too slowly for a fast scanner.
+// Waits a short time for the next image. Callers that get no image usually pause before they try
+// again, and these pauses would slow down a fast scanner.
 EDEVSTS CDevScan::GetOutput(DevScanOutput* a_output)
 {
     constexpr auto timeout = 20ms;
@@ -154,9 +154,9 @@ EDEVSTS CDevScan::GetStatusForEmptyQueue()
         return DEV_STS_DISCONNECTED;
     }
     if (m_thread.GetState() != OS_THREADSTATE_RUNNING && m_output.Count() == 0) {
-        // Return the last status again, unless this status would make the caller call GetOutput
-        // again.
         const EDEVSTS last = m_lastPushedStatus;
+        // After one of these statuses, the caller would call GetOutput again. Return DEV_STS_FAIL
+        // instead, because the scan is over.
         const bool isEnd = last != DEV_STS_SUCCESS && last != DEV_STS_ENDOFSHEET &&
                            last != DEV_STS_BUSY && last != DEV_STS_NOIMAGEAVAILABLE;
         return isEnd ? last : DEV_STS_FAIL;

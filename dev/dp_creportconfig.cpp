@@ -34,8 +34,8 @@ bool IsInKeywordList(const std::string& a_keywords, const std::string& a_keyword
            (" " + a_keywords + " ").find(" " + a_keyword + " ") != a_keywords.npos;
 }
 
-// Stores the value that a keyword stands for. If the row of the table contains a list of keywords,
-// all other keywords are ignored.
+// Stores the value that a keyword stands for. If a_row contains a list of keywords, all other
+// keywords are ignored.
 bool StoreSettingKeyword(CDispatch&, const DpElementHandler& a_row, const char* a_content)
 {
     const DbSetting setting = DbGetSetting(a_row.id);

@@ -67,9 +67,8 @@ static void ReplaceNumberPlaceholder(std::string* a_text, int a_number)
     }
 }
 
-// Stores a learned value for a camera and the other image type of the same side. If both sides have
-// the same settings, the other side gets the value as well. Does nothing if the setting is
-// disabled.
+// Stores a learned value for both cameras on the side of a_bin. If both sides have the same
+// settings, also stores it for the other side. Does nothing if the setting is disabled.
 static void StoreLearnedValue(EDBID a_settingId, EDBBIN a_bin, int a_value)
 {
     if (DbGetSetting(a_settingId, a_bin).Set(a_value) != DB_STS_SUCCESS) {

@@ -34,8 +34,8 @@ std::vector<DbSortRule*> DbSortEdit::FindCandidateParents()
 }
 
 // Returns the group that contains the rule to which the command refers. If the rule isn't in a
-// group, returns `rules`, which contains all rules of the feature. a_ruleIndex receives the index
-// of the rule. Returns null if the rule doesn't exist.
+// group, returns `rules`. a_ruleIndex receives the index of the rule. Returns null if the rule
+// doesn't exist.
 DbSortRule* DbSortEdit::FindParentOfReferencedRule(size_t* a_ruleIndex)
 {
     if (m_ruleElements.empty()) {

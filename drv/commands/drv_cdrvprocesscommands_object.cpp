@@ -228,7 +228,7 @@ private:
     }
 
     // If a_setting is the horizontal position of the image's region, sets it to the position of the
-    // paper, which some feeders center. Does nothing for other settings.
+    // paper. Does nothing for other settings.
     void AlignFrameWithPaper(const DbSetting& a_setting)
     {
         if (a_setting->GetId() != DB_ID_FRAMEXOFFSET) {

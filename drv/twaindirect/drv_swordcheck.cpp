@@ -224,8 +224,8 @@ static ESWORDSTATUS CheckStreams(CSwordAction& a_action)
     return SWORDSTATUS_VALIDATED;
 }
 
-// Returns the status of an action that isn't supported, such as "encryptionProfiles" if the library
-// for PDF/raster files is missing.
+// Returns the status of an action that isn't supported. For example, the action
+// "encryptionProfiles" isn't supported if the library for PDF/raster files is missing.
 //
 // The task can specify for the action, and for each of its encryption profiles, what happens in
 // this case ("exception"). The first "exception" that isn't "ignore" decides.

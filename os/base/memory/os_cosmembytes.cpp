@@ -41,8 +41,9 @@ void WriteBits(unsigned char* a_buffer, uint64_t a_bit, unsigned a_count, unsign
     *byte = static_cast<unsigned char>((*byte & ~mask) | (a_value >> a_bit % 8 & mask));
 }
 
-// Divides the a_count bits from position a_bit on into pieces, so that each piece is in a single
-// byte. Calls a_callback with the position of each piece, relative to a_bit, and its length.
+// Divides a range of bits at the byte boundaries. Calls a_callback with the position of each piece,
+// relative to a_bit, and its length. For example, if a_bit is 6 and a_count is 4, calls
+// a_callback(0, 2) and a_callback(2, 2).
 template <class Callback>
 void ForEachBytePiece(uint64_t a_bit, uint64_t a_count, Callback a_callback)
 {

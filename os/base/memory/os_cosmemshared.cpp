@@ -92,7 +92,7 @@ const char* MapNewPartOrGetError(const OsMemExtraData& a_details, size_t a_offse
         return "mem>>> mmap failed...";
     }
     // Shorten the file only after the new part has been mapped. If the mapping fails, the caller
-    // continues to use the old part, which must not reach beyond the end of the file.
+    // may still need the whole file.
     //
     // The new length of the file is rounded up. With OS_SHAREDOPTION_CUTATRELEASE, UnmapSharedBlock
     // later cuts the file to the exact length.
