@@ -177,7 +177,7 @@ void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char*
         return;
     }
     // Normally, the first line that is logged empties the log file. OS_LOGLEVEL_PRESERVE prevents
-    // this, but only from the first call of Setup on, because the constructor ignores this bit.
+    // this.
     if ((a_debugLevel & OS_LOGLEVEL_PRESERVE) != 0) {
         m_isFilePreserved = true;
     }

@@ -135,9 +135,8 @@ bool COsSocketQueue::HasPeerEnded() const
     return COsSocketEndpoint::HasPeerEnded() || (m_hasClient && !HasClient());
 }
 
-// A client removes the queues' names when it connects. So if the names are missing, a client has
-// connected, even if it has already disconnected again. A client of another user can't remove the
-// names, but is detected by its lock.
+// When a client connects, it locks the queues and tries to delete their names. So a client has
+// connected if the queues are locked or their names are missing.
 EOSSTS COsSocketQueue::Accept(unsigned a_timeoutMs)
 {
     constexpr int pause = 10;

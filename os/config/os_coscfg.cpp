@@ -161,8 +161,7 @@ void COsCfgImpl::SetValueFromFile(const std::string& a_section, const std::strin
 COsCfgImpl::~COsCfgImpl()
 {
     RestoreValuesReplacedByConstIni(); // the caller's values may point to strings in m_strings
-    // Another thread may still be reading a string that Get has returned. Therefore keep the
-    // strings until the next configuration is deleted.
+    // Don't free the strings yet, because another thread may still be reading one of them.
     static std::forward_list<std::string> s_last;
     s_last = std::move(m_strings);
 }

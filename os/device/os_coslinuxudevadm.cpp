@@ -189,7 +189,7 @@ bool COsLinuxUdevadm::Listen()
     }
     m_thread.ReportReady(OS_STS_SUCCESS);
     if (!m_isUsb) {
-        // This is done after ReportReady, because listing wireless networks takes long.
+        // Do this after ReportReady, because it can take a long time.
         ReportChangesMissedByUdevadm(OsGetNetworkInterfaces());
     }
     OsUdevEventParser events(m_isUsb, std::move(present));

@@ -45,8 +45,9 @@ static std::string CreateXmlHandler(const char* a_name, const char* a_handler, u
            a_inside + "</" + a_name + ">";
 }
 
-// Returns XML with the handlers for the elements of the connection a_wire (see OsXmlCallHandlers).
-// If a_wire is 0, these are the elements that don't depend on the connection.
+// Returns XML with handlers (see OsXmlCallHandlers). If a_wire is OS_USBWIRE_USB, for example,
+// these are the handlers for the elements inside <usb>. If a_wire is 0, they are the handlers for
+// the elements that don't belong to a connection.
 static std::string CreateElementHandlers(unsigned a_wire)
 {
     std::string handlers;

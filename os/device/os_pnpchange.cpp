@@ -84,8 +84,8 @@ private:
                OsGetDeviceXmlBeforeEvents(m_before[a_slot].text) ==
                    OsGetDeviceXmlBeforeEvents(m_now[a_slot].text);
     }
-    // Returns true if pnp.list contains an unchanged entry for the device of a_entry. The process
-    // that has written this entry still uses the device, so the device is neither removed nor new.
+    // Returns true if the device of a_entry has an entry that is the same in m_before and m_now.
+    // The device is then neither removed nor new.
     bool HasUnchangedEntry(const Entry& a_entry) const
     {
         for (size_t slot = 0; slot < m_count; ++slot) {

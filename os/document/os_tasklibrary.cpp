@@ -25,8 +25,8 @@ void OsTaskLibrary::Unload()
     m_file.SharedLibraryFree();
 }
 
-// Returns true if the status in a_reply is new for the command in a_task. The library may then have
-// registered an exit handler, so the caller must call OsMoveExitHandlerToFront.
+// Returns true if the library has returned this status for this command for the first time. The
+// caller must then call OsMoveExitHandlerToFront.
 bool OsTaskLibrary::IsNewReply(std::string_view a_task, std::string_view a_reply)
 {
     const auto tag = [](std::string_view a_text, std::string_view a_begin) {

@@ -12,8 +12,7 @@ struct OsFolderWalker::Folder {
     unsigned level = 0;
     const Folder* parent = nullptr; // null for the folder in which the walk starts
 
-    // Returns true if a_realPath is one of the folders through which the walk has reached this
-    // folder.
+    // Returns true if the walk has passed through the folder a_realPath on its way to this folder.
     bool IsInFolder(const std::string& a_realPath) const
     {
         return parent != nullptr &&

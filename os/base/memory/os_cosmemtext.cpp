@@ -48,8 +48,7 @@ bool LogIfTooSmall(int64_t a_needed, int a_size, int a_sourceLength)
     return a_needed > a_size;
 }
 
-// Moves each printable ASCII character by a distance that depends on its position in the string.
-// a_direction is 1 to scramble the string, and -1 to restore it.
+// Scrambles a_text if a_direction is 1, and restores it if a_direction is -1.
 void Scramble(char* a_text, int a_direction)
 {
     constexpr int first = ' ';

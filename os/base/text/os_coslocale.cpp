@@ -308,8 +308,6 @@ const char* COsLocale::FindLanguageDocumentation(int a_index, EOSLANGFIND a_mode
     return language == OS_LANGUAGE_NONE ? nullptr : s_languages[language].folder;
 }
 
-// Example: RegisterLanguage was called for German with OS_LANGREGISTER_SUBLANGUAGES, but not for
-// Swiss German. Swiss German then uses the German texts, so the function returns "de_deu" for it.
 const char* COsLocale::GetLanguageLexicon(EOSLANGUAGE a_language) const
 {
     const EOSLANGUAGE language = a_language == OS_LANGUAGE_NONE ? m_language : a_language;

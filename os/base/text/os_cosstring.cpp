@@ -38,8 +38,8 @@ bool LogIfArgumentMissing(const Char* a_dst, size_t a_size, const Char* a_src, s
     return true;
 }
 
-// Logs that a_src doesn't fit into the destination. Logs at most a_count characters of a_src,
-// because a_src may have no NUL if a_count limits its length.
+// Logs that a_src doesn't fit into the destination. Reads at most a_count characters of a_src,
+// which may have no NUL.
 template <class Char>
 void LogOverflow(const Char* a_src, size_t a_count, const LogFormats& a_logFormats)
 {

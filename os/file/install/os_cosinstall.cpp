@@ -4,7 +4,7 @@
 #include "os/file/install/os_cosinstallimpl.h"
 
 // Returns a pointer to the element with the index *a_nextIndex and increments *a_nextIndex. Returns
-// null after the last element. If a_fromStart is true, starts again with the first element.
+// null after the last element. If a_fromStart is true, sets *a_nextIndex to 0 first.
 template <class T>
 static auto* GetNextElement(T& a_list, bool a_fromStart, size_t* a_nextIndex)
 {

@@ -31,29 +31,26 @@
 // The start of this file explains the terms.
 struct OsRotationTables {
     // highs contains each rotation that is larger than the rotation that starts one position later.
-    // lows contains the others. Both are grouped by the first symbol. Each group has a spare
-    // element, which SortRotationsFromValleys overwrites.
+    // lows contains the others. Both are grouped by the first symbol. Each group has room
+    // for one more element, because SortRotationsFromValleys may write one too many.
     std::vector<uint32_t> highs, highBegin, highEnd;
     std::vector<uint32_t> lows, lowBegin, lowEnd;
 
-    // The starts of the valleys (see the start of this file) in descending order. But if a valley
-    // starts at 0, it comes first.
+    // The start of each valley. A valley is a rotation that is smaller than the previous and the
+    // next rotation. The starts are in descending order, but 0 comes first.
     std::vector<uint32_t> valleys;
-    // The starts of the valleys (see the start of this file). The valleys are in alphabetical
-    // order. sorted[0] is unused.
+    // The same starts as in `valleys`, but in the alphabetical order of the rotations. sorted[0] is
+    // unused.
     std::vector<uint32_t> sorted;
-    // For each symbol, the index in `sorted` of the last valley whose first symbol is this symbol
-    // or a smaller one.
+    // In `sorted`, the valleys that begin with the symbol s end at the index sortedEnd[s].
     std::vector<uint32_t> sortedEnd;
-    // For the valley (see the start of this file) that starts at the position p, lengths[p / 2] is
-    // the distance to the next valley, and numbers[p / 2] is the number that NumberValleys has
-    // assigned to the valley. Valleys are at least two positions apart, so no two of them have the
-    // same index.
+    // Example: a valley starts at the position 10. lengths[5] is the distance to the next valley,
+    // and numbers[5] is the number of this valley (see NumberValleys). No valley starts at the
+    // position 11, because valleys are at least two positions apart.
     std::vector<uint32_t> lengths;
     std::vector<uint32_t> numbers;
-    // The numbers that NumberValleys has assigned to the valleys, in the order in which the valleys
-    // follow each other in the text. SortValleys calls itself to sort the rotations of this
-    // sequence. The sequence is stored twice in succession (see Text).
+    // The numbers of the valleys, in the order in which the valleys follow each other. The numbers
+    // are stored twice in succession (see Text).
     std::vector<uint32_t> text;
 };
 
@@ -98,8 +95,8 @@ void FindValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
     a_tables.valleys.resize(valleys);
 }
 
-// Divides a_tables.highs and a_tables.lows into groups, one for each symbol with which a rotation
-// can begin. Call FindValleys first, because it counts the rotations.
+// For each symbol, reserves room in a_tables.highs and a_tables.lows for the rotations that begin
+// with it. Call FindValleys first, because it counts these rotations.
 void ComputeGroupBounds(OsRotationTables& a_tables)
 {
     const size_t alphabet = a_tables.highEnd.size();
@@ -304,14 +301,13 @@ uint32_t OsBlockTransform::BWTTransform(uint8_t* a_out, const uint8_t* a_block, 
     return primary;
 }
 
-// Restores the original block from the transformed block a_bytes. Imagine a table whose rows are
-// the sorted rotations of the original block. The transformed block is the last column of this
-// table. The first column contains the same bytes in sorted order. a_row is the row of the original
-// block.
+// Restores the original block from the transformed block a_bytes.
 //
-// The third 'a' in the first column, for example, is the same byte of the original block as the
-// third 'a' in the last column. m_nextRows leads from the row that begins with this byte to the row
-// that ends with it. That row begins with the next byte of the original block.
+// Example: the original block is "ban". Its sorted rotations are "anb", "ban" and "nba". a_bytes
+// contains their last bytes, "bna". a_row is 1, the index of "ban".
+//
+// m_nextRows leads from each rotation to the one that starts one byte later: from "ban" to "anb",
+// then to "nba", and then back to "ban". The last bytes of these three are the original block.
 bool OsBlockTransform::BWTUntransform(uint8_t* a_out, const uint8_t* a_bytes, uint32_t a_length,
                                       uint32_t a_row)
 {
