@@ -325,8 +325,9 @@ static void Scan(const fs::path& a_folder, const std::string& a_sheets,
 {
     const auto start = std::chrono::steady_clock::now();
     const bool isWindowWanted = IsWindowRequested();
-    // These XML elements load the simulator's feeder. If the user scans from the settings window,
-    // the feeder is loaded again after each scan. Real scanners ignore the elements.
+    // These XML elements put sheets into the simulator's feeder. If the user scans from the
+    // settings window, the feeder is filled again after each scan. Real scanners ignore the
+    // elements.
     std::string flags = CreateSimulatorFlag("sheets " + a_sheets);
     if (isWindowWanted) {
         flags += CreateSimulatorFlag("on scanend sheets " + a_sheets);

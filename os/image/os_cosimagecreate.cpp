@@ -119,8 +119,8 @@ EOSSTS COsImageImpl::Write(const OsImageRequest& a_request, std::string_view a_i
         return OS_STS_FAILED;
     }
     std::string packed;
-    // Uncompressed rows may be padded. Remove the padding, except for JFIF files, which contain the
-    // image data unchanged.
+    // Remove the padding of uncompressed rows. A JFIF file contains a JPEG stream, which has no
+    // rows.
     const bool hasRows =
         m_image.compression == OS_IMAGECOMPRESSION_NONE && m_format != OS_IMAGEFILEFORMAT_JFIF;
     if (hasRows && !m_image.Pack(&a_imageData, &packed)) {

@@ -45,7 +45,7 @@ bool OsJpegHeader::ReadFrameHeader(std::string_view a_stream)
         height = ReadBigEndian16(segment, 3);
         width = ReadBigEndian16(segment, 5);
         components = GetByte(segment, 7);
-        // Each component has 3 bytes: its id, its two sampling factors, and its table.
+        // Each component has 3 bytes: its id, both sampling factors (4 bits each), and its table.
         if (components == 3 && segment.size() >= frameBytes + 3 * 3) {
             const uint32_t brightness = GetByte(segment, frameBytes + 1);
             const uint32_t colour = GetByte(segment, frameBytes + 4);

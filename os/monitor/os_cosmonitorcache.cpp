@@ -102,7 +102,7 @@ void COsMonitorCache::MonitorUntilReplaced()
 }
 
 // Tries to open the scanner if the model has a .buttons file, or while a user sets up a scanner.
-// Returns the extra time until the next check for the .buttons file, in milliseconds.
+// Returns by how many milliseconds the next check for the .buttons file should be delayed.
 int COsMonitorCache::Open(bool* a_hasButtonFile, int* a_failures)
 {
     constexpr int noButtons = 10'000; // milliseconds to wait if there is no .buttons file
@@ -160,10 +160,11 @@ OsButtonMonitorPtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_ope
     return cache;
 }
 
-// Chooses the scanner of a_newMonitor's model that has the best connection, because a device
-// library can serve only one scanner at a time. If two connections are equal, a_newMonitor is
-// chosen. The other scanners are closed. Returns the chosen scanner, which the caller must open, or
-// null if it was already chosen before.
+// Only one scanner of each model is kept open: the one with the best connection. Chooses this
+// scanner after a_newMonitor was added, and closes the others of the same model.
+//
+// Returns the chosen scanner, which the caller must open. Returns null if this scanner was already
+// chosen before.
 OsButtonMonitorPtr COsMonitorCacheMgr::ChooseScannerToOpen(const OsButtonMonitorPtr& a_newMonitor)
 {
     OsButtonMonitorPtr best = a_newMonitor;

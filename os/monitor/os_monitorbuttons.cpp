@@ -174,8 +174,8 @@ OsMonitorButtons::OpenDeviceWithEventLibrary(const std::string& a_libraryPath)
     return {true};
 }
 
-// Returns the language for the scanner's session: the configured one, or else the language of the
-// system if the library's reply contains it, or else English.
+// Returns the configured language. If no language is configured, returns the system's language if
+// a_reply contains it, for example as <value>de_deu</value>. Otherwise returns English.
 static std::string ChooseLanguage(const std::string& a_reply)
 {
     const std::string configured = COsCfg::GetText(OS_CFGTAG_DEFAULT_LANGUAGE);
@@ -225,7 +225,7 @@ OsMonitorButtons::OpenResult OsMonitorButtons::OpenDevice(const std::string& a_l
         return {false, Result::BUSY};
     }
     BeginSession(ChooseLanguage(reply));
-    // Release two locks: that of <resourcelock>, and the one that <sessionbegin> has acquired.
+    // <resourcelock> and <sessionbegin> have each locked the scanner, so unlock it twice.
     std::ignore = SendCommand(s_initialize, "resourceunlock");
     std::ignore = SendCommand(s_initialize, "resourceunlock");
     OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: exit button init "
@@ -338,12 +338,8 @@ void OsMonitorButtons::ReportUserToLibrary()
 
 // ---- The panel
 
-// Updates the buttons on the scanner's panel. m_buttonFileWatch calls this function when it is
-// started, and after each change of a .buttons file.
-//
-// During the first call, this process has already locked the scanner, so UpdateOcp must not lock
-// it. If UpdateOcp fails in a later call, wakes the thread of the button monitor. This thread then
-// closes the scanner, and opens it again if the model's .buttons file still exists.
+// Calls UpdateOcp, which shows the buttons on the scanner's panel. m_buttonFileWatch calls this
+// function when it is started, and after each change of a .buttons file.
 EOSSTS OsMonitorButtons::UpdateOcpLaunchpad(void* a_file)
 {
     bool isOpening = false;
@@ -351,9 +347,12 @@ EOSSTS OsMonitorButtons::UpdateOcpLaunchpad(void* a_file)
     std::ignore = static_cast<COsFile*>(a_file)->MonitorGetInfo(&isOpening, nullptr, 0, nullptr,
                                                                 nullptr, &buttons);
     auto* const self = static_cast<OsMonitorButtons*>(buttons);
+    // When the watch is started, this process has already locked the scanner.
     if (!self->UpdateOcp(!isOpening)) {
         OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: UpdateOcp failed...");
         if (!isOpening) {
+            // Wake COsMonitorCache::MonitorUntilReplaced, which closes the scanner and starts
+            // again.
             self->m_thread.SetEvent(1);
         }
     }

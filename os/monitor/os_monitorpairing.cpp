@@ -254,12 +254,12 @@ static void ClearElements(std::string* a_text, const std::string& a_name)
 }
 
 // Writes the list m_change.deviceListXml to the filter, but without values that may be different at
-// the next connection, such as addresses. If the scanner itself provides the Wi-Fi network,
-// removes only the index of the network interface.
+// the next connection.
 EOSSTS ScannerSetup::ApplyGivenDevices()
 {
     std::string devices = m_change.deviceListXml;
     ClearElements(&devices, "adapterindex");
+    // Remove the address and similar values, unless the scanner itself provides the Wi-Fi network.
     if (!ContainsText(devices, "<ssidadhoc>true</ssidadhoc>")) {
         for (const char* const name :
              {"devicefilename", "nicfriendlyname", "nicguid", "ssidname", "ssidnamehex", "ipv4"}) {

@@ -81,8 +81,9 @@ constexpr struct {
 };
 
 // Decodes a text in the output of avahi-browse, up to the character a_end. For example, the name
-// "My\032scanner" becomes "My scanner". Pass 1 as a_firstEscaped for names, and 128 for TXT
-// records.
+// "My\032scanner" becomes "My scanner".
+//
+// a_firstEscaped is the lowest character code that is decoded: 1 in names, and 128 in TXT records.
 std::string Unescape(std::string_view a_text, char a_end, int a_firstEscaped)
 {
     std::string plain;

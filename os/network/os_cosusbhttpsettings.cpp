@@ -17,8 +17,8 @@ bool COsUsbHttpImpl::SendGetWithRetries(const char* a_urlPath, bool a_isUsb, std
     const std::string url = GetBaseUrl() + "/" + a_urlPath;
     for (int failures = 0; failures < 3;) {
         if (a_isUsb) {
-            // Unregister this computer, so that the USB scanner doesn't send events before it
-            // replies.
+            // Unregister this computer, so that the scanner sends no events before its reply to the
+            // GET request.
             std::ignore = SendUnregistration(true);
         }
         const OsWebReply reply = SendRequest("GET", a_urlPath, "", 5000);

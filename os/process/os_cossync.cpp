@@ -267,8 +267,8 @@ void COsSyncImpl::Close()
     m_mode = OS_SYNCMODE_UNDEFINED;
 }
 
-// Removes this object from the file in which processes share its event or mutex. The last object
-// that has called EventCreate or MutexCreate also deletes the file.
+// Removes this object from the file in which processes share its event or mutex. Also deletes the
+// file if this is the last remaining object that has called EventCreate or MutexCreate.
 void COsSyncImpl::Unregister()
 {
     m_isRegistered = false;
@@ -338,18 +338,16 @@ bool COsSyncImpl::TryAcquire(OsSyncFlag& a_flag)
                                        : std::exchange(a_flag.condition, 0) != 0;
 }
 
-// Tries to acquire the event or mutex of this object (see TryAcquire). If that fails, and this
-// object has created its event or mutex as a member of a group (see COsSync::EventCreate), tries
-// the other events or mutexes of this group. Returns the acquired event or mutex, or null.
-//
-// The other mutexes of a group are tried only if a_isNameReturned is true, because the caller needs
-// the name of the acquired mutex for MutexRelease. For events, a_isNameReturned has no effect.
+// Tries to acquire the event or mutex of this object. If that fails, may also try the others in its
+// group (see COsSync::EventWait and COsSync::MutexClaim). Returns the acquired event or mutex, or
+// null.
 OsSyncFlag* COsSyncImpl::TryAcquireAny(bool a_isNameReturned)
 {
     OsSyncFlag& own = m_group->flags[m_flagIndex];
     if (TryAcquire(own)) {
         return &own;
     }
+    // To release another mutex of the group, the caller needs its name.
     if (m_mode == OS_SYNCMODE_CREATE && (m_type == OS_SYNCTYPE_EVENT || a_isNameReturned)) {
         for (unsigned i = OsSyncGroup::ms_maxFlags; i-- > 0;) {
             if (TryAcquire(m_group->flags[i])) {

@@ -95,9 +95,8 @@ void OsMoveExitHandlerToFront()
     std::atexit(RunExitHandler);
 }
 
-// exit() first destroys the thread-local objects of the calling thread, even those of other
-// libraries. A device library may need such objects, so a_work runs in a new thread, which has its
-// own objects.
+// a_work calls device libraries, which may need their thread-local objects. exit() has already
+// destroyed these objects in the calling thread. So a_work runs in a new thread, which has its own.
 //
 // In three cases, a_work runs in the calling thread:
 // - No new thread can be started.

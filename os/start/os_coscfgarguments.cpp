@@ -41,12 +41,9 @@ std::string& GetArgumentsText() OS_REQUIRES(s_lock)
 OsMutex s_publishLock;
 thread_local int t_publishCount = 0; // how often this thread has acquired s_publishLock
 
-// When a thread loads a library, it passes the <arguments> text to the library in two environment
-// variables: the common variable a_variable, and a variable that only this thread uses. Returns the
-// name of the second variable for the thread a_thread.
-//
-// The loaded library prefers the second variable, because another thread may have overwritten the
-// common one. This can happen if the process contains several copies of this library.
+// Returns the name of the environment variable in which the thread a_thread passes the <arguments>
+// text to a library that it loads. The variable a_variable contains the same text, but other
+// threads may overwrite it.
 std::string GetThreadVariableName(const char* a_variable, pid_t a_thread)
 {
     char name[96];
@@ -70,9 +67,8 @@ void RemoveThreadVariables(pid_t a_thread) OS_REQUIRES(s_lock)
     OsRemoveEnvVariable(GetThreadVariableName(s_argumentsVariableUnicode, a_thread).c_str());
 }
 
-// Deletes the environment variables of threads that have ended (see GetThreadVariableName).
-// Otherwise, if the host process creates a thread for each scan, the environment would grow with
-// each scan.
+// PublishInEnvironment sets environment variables for each thread that calls it. This function
+// deletes the variables of threads that have ended.
 void RemoveVariablesOfEndedThreads() OS_REQUIRES(s_lock)
 {
     std::erase_if(GetPublishedThreads(), [](pid_t a_thread) OS_REQUIRES(s_lock) {

@@ -39,8 +39,8 @@ const std::string& OsGetOwnLibraryPath()
     return s_path;
 }
 
-// Returns false if this code is part of a program: the entry of the program in the list of loaded
-// modules has no name.
+// Returns false if this code is part of a program. In the list of loaded modules, the program has
+// an empty name.
 bool COsCfg::IsLibrary()
 {
     return GetLibraryModule() != nullptr && *GetLibraryModule()->l_name != '\0';

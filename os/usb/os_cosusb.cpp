@@ -195,7 +195,7 @@ void COsUsb::GetTaskLock(char* a_task, unsigned a_size, unsigned* a_length, int 
 
 EOSSTS COsUsb::DeviceIsReady() { return OsCallImpl(m_impl, &COsUsbImpl::DeviceIsReady); }
 
-// Only checks the argument, because the transport detects changes of the connection itself.
+// Only checks the argument. The driver detects a lost connection without this call.
 EOSSTS COsUsb::SetDeviceConnection(EOSUSBCONNECTION a_connection)
 {
     const bool isKnown =

@@ -7,8 +7,8 @@
 #include "os/device/os_usbsame.h"
 #include "os/document/os_xmlelement.h"
 
-// Returns true if the driver doesn't know the value of the element a_element in a_text. a_known is
-// the value as the driver has read it. It is empty if the driver doesn't know the value.
+// Returns true if the element a_element in a_text has a value that OsParseDeviceList doesn't know.
+// a_known is the value that OsParseDeviceList has stored. It is empty if the value is unknown.
 static bool HasUnknownValue(std::string_view a_text, const char* a_element, const char* a_known)
 {
     const std::string kind = OsXmlReadElement(a_text, a_element);

@@ -110,8 +110,7 @@ EOSSTS OsUsbInterrupt::ReadEventsUntilCancelled()
     int losses = 0;
     while (attempts >= 0 && !m_isCancelled && !m_isStopping) {
         const EOSSTS status = ReadAndPassEventToLibrary();
-        // A read is also cancelled when the connection ends. After Cancel or Stop, isLost may be
-        // wrong, but then the loop ends below.
+        // A read is also cancelled when the connection ends.
         const bool isLost = status == OS_STS_DISCONNECTED || status == OS_STS_CANCELLED;
         losses = isLost ? losses + 1 : 0;
         if (m_isCancelled || m_isStopping) {

@@ -155,8 +155,7 @@ static Mirel& GetMirel()
     return mirel;
 }
 
-// Creates the component as soon as the library is loaded. The constructor executes the script that
-// SIMULATOR_MIREL names, so the line "die" ends the process at this moment.
+// Creates the component when the library is loaded, so that its script is executed at once.
 [[maybe_unused]] static const Mirel& s_mirel = GetMirel();
 
 SIMULATOR_EXPORT const char* MirEntry(const char* a_task) { return GetMirel().ProcessTask(a_task); }

@@ -187,8 +187,9 @@ fs::path Unpackager::GetTargetPath(const std::string& a_pathInPackage) const
     return place;
 }
 
-// Returns the path to which a file is written first. For files in the folder that will be replaced,
-// this is a path in the temporary folder, otherwise it is a_targetPath.
+// Returns the path to which the file or folder a_targetPath is written first. The new content of
+// m_replacedFolder is first written to a temporary folder. Everything else is written directly to
+// a_targetPath.
 fs::path Unpackager::GetTemporaryPath(const fs::path& a_targetPath) const
 {
     const std::string& place = a_targetPath.native();

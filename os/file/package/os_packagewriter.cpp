@@ -16,7 +16,7 @@ OsPackageWriter::~OsPackageWriter()
     }
 }
 
-// The paths aren't compared as strings, because they may contain links.
+// Compares the files instead of the path strings, because a_path may contain links.
 bool OsPackageWriter::IsPackagePath(const std::string& a_path) const
 {
     std::error_code missing;

@@ -12,13 +12,14 @@ namespace {
 constexpr size_t s_recordSize = 256;
 static_assert((1 + g_pgMaxFiles) * s_recordSize == g_pgTableSize);
 
-// The positions of the fields in the record of the package, and in the record of a file.
+// The positions of the fields in the first record, which describes the package.
 enum PackageField : size_t {
     MODEL = 0,
     PACKAGETYPE = 4,
     PACKAGEDESCRIPTION = 8,
     PACKAGEVERSION = 72
 };
+// The positions of the fields in each further record, which describes a file.
 enum FileField : size_t {
     NAME = 0,
     TYPE = 64,
