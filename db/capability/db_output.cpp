@@ -26,8 +26,8 @@ class CIMAGEFORMAT final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;
 
-    // Copies a new image format from another camera or window to windows 1 to 10 of this camera, if
-    // this camera supports the format.
+    // Copies a new image format of any camera to windows 1 to 10 of this camera, if this camera
+    // supports the format. Doesn't copy a change in the base window of this camera.
     void ReactToChange(const CDbDatum& a_changed) override
     {
         const int value = a_changed.GetCurrentLongNoCallback();

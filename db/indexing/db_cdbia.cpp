@@ -246,7 +246,7 @@ static bool CanCountSheets()
 
 void CDbIa::FixDefault(CDbDatum& a_setting)
 {
-    // First call FixDefault of the base class.
+    // First call FixDefault of the setting's base class.
     switch (a_setting.GetContainerType()) {
     case DB_CONTAINERTYPE_ENUM:
         static_cast<CDbEnum&>(a_setting).CDbEnum::FixDefault();
