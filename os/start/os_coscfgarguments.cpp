@@ -42,8 +42,8 @@ OsMutex s_publishLock;
 thread_local int t_publishCount = 0; // how often this thread has acquired s_publishLock
 
 // Returns the name of the environment variable in which the thread a_thread passes the <arguments>
-// text to a library that it loads. The variable a_variable contains the same text, but other
-// threads may overwrite it.
+// text to a library that it loads. The variable a_variable contains the same text, but another
+// copy of this library in the process may overwrite it.
 std::string GetThreadVariableName(const char* a_variable, pid_t a_thread)
 {
     char name[96];

@@ -37,12 +37,13 @@ struct OsRotationTables {
     std::vector<uint32_t> lows, lowBegin, lowEnd;
 
     // The start of each valley. A valley is a rotation that is smaller than the previous and the
-    // next rotation. The starts are in descending order, but 0 comes first.
+    // next rotation. The starts are in descending order, but 0, if present, comes first.
     std::vector<uint32_t> valleys;
     // The same starts as in `valleys`, but in the alphabetical order of the rotations. sorted[0] is
     // unused.
     std::vector<uint32_t> sorted;
-    // In `sorted`, the valleys that begin with the symbol s end at the index sortedEnd[s].
+    // sortedEnd[s] is the index in `sorted` of the last valley that begins with the symbol s or a
+    // smaller one.
     std::vector<uint32_t> sortedEnd;
     // Example: a valley starts at the position 10. lengths[5] is the distance to the next valley,
     // and numbers[5] is the number of this valley (see NumberValleys). No valley starts at the
