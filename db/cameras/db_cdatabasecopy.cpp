@@ -88,8 +88,7 @@ static EDBSTS CopyNumberAndLimits(CDbDatum& a_target, CDbDatum& a_source)
         return DbSetting(&a_target).Set(value);
     }
     auto& target = static_cast<CDbRange&>(a_target);
-    // SetCurrent does the same as SetValueAndLimits, but doesn't let other settings react. This is
-    // enough if neither the value nor the limits change.
+    // SetCurrent marks the setting as changed, but doesn't let other settings react.
     return target.GetCurrentLong() == value && target.GetLimits() == limits
                ? target.SetCurrent(value, limits.min, limits.max, limits.step)
                : DbSetting(&a_target).SetValueAndLimits(value, limits);
@@ -327,8 +326,7 @@ static void ReactToCopies(std::vector<CDbDatum*> a_changedSettings,
 static void CopyCameraSettings(std::initializer_list<CameraPair> a_pairs)
 {
     ReactToCopies(CopyAndGetChangedSettings(a_pairs), a_pairs);
-    // A change of BLANKPAGESIZE disables BLANKPAGECONTENT. This can't be derived from the copied
-    // values, so copy the access, too.
+    // Also copy the access of BLANKPAGECONTENT, which doesn't only depend on the copied values.
     for (const auto& [from, to] : a_pairs) {
         const DbSetting source = DbGetSetting(DB_ID_BLANKPAGECONTENT, from, 0);
         const DbSetting target = DbGetSetting(DB_ID_BLANKPAGECONTENT, to, 0);

@@ -43,7 +43,8 @@ DbSetting CDatabase::GetLinkedImage(const DbSetting& a_setting)
 
 // ---- Effects of the cameras that are on
 
-// Returns true if both cameras on this side are on in the current window, or in the base window.
+// Returns true if both cameras of a side are on in the same window. Only checks window 0 and the
+// current window.
 static bool AreBothCamerasOfSideOn(EDBBIN a_bin)
 {
     return std::ranges::any_of(
@@ -77,8 +78,7 @@ void CDatabase::FixImagesDifferent(bool a_isCopySkipped)
                                    : DB_ID_IMAGESDIFFERENT_ENUM_FALSE);
 }
 
-// If the model lists only the value "none", edges can't be filled. A model without such a list
-// supports all values.
+// A model can't fill edges if its list "edgefill" contains only "none".
 EDBACCESS CDatabase::FixAccessEdgeFill(CDbDatum* a_setting)
 {
     if (a_setting == nullptr) {

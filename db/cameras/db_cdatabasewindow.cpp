@@ -42,7 +42,7 @@ EDBSTS CDatabase::SetCurrentWindowBin()
         DbFindCameraThatIsOn(isColorFirst ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT);
     const EDBSTS status =
         windowBin.Set(found < 0 ? DbGetWindowBin(GetWindow(), DB_BIN_LAST) : found);
-    // During a CDbReactionPass, WINDOW doesn't react to WINDOWBIN, so its value is set here.
+    // WINDOW doesn't always react to the new value of WINDOWBIN, so also set WINDOW.
     DbGetSetting(DB_ID_WINDOW)->StoreValue(DbGetWindow(windowBin.GetNumber()));
     return status;
 }
@@ -95,14 +95,12 @@ static void StoreForAllCameras(int a_window, EDBID a_id, int a_value)
     }
 }
 
-// Copies the settings of each following window to the window before it, and turns off the cameras
-// of the last window.
+// If window 3 is deleted, window 4 becomes window 3, window 5 becomes window 4, and so on.
 EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
 {
     constexpr int last = g_dbWindows - 1;
     const OsGuard guard(g_dbLock);
-    // The window can only be deleted if a camera is on in window 1, and if another window delivers
-    // images.
+    // The only window that delivers images can't be deleted.
     if (!DbIsAnyCameraOn(1) || !DbIsAnyOtherCameraOn(DbGetWindow(a_windowBin))) {
         return DB_STS_NOTMODIFIABLE;
     }
@@ -127,8 +125,8 @@ EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
     return current == 0 ? DB_STS_SUCCESS : SetWindow(current - 1);
 }
 
-// Stores a_values in the settings of a camera and a window. Returns the last setting object that
-// has got a value, or null if the model supports none of the settings.
+// Stores a_values in the settings of a camera and a window. Skips settings that the model doesn't
+// support. Returns the last setting that wasn't skipped, or null.
 template <size_t Count>
 static CDbDatum* StoreValuesAndGetLast(int a_window, int a_bin,
                                        const std::pair<EDBID, int> (&a_values)[Count])

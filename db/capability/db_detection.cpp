@@ -113,9 +113,8 @@ DB_CLASS(BLANKPAGEMODE)
 DB_RULES(BLANKPAGESIZE,
          {.accessRules = {Unless(Is(DB_ID_BLANKPAGEMODE_ENUM_SIZE), DB_ACCESS_READWRITEDISABLED)}})
 
-// This setting can be changed while BLANKPAGEMODE is CONTENT. Exception: a change of BLANKPAGESIZE
-// disables this setting until its access is determined again, for example when BLANKPAGEMODE
-// changes.
+// A change of BLANKPAGESIZE disables this setting. Selecting CONTENT as BLANKPAGEMODE enables this
+// setting again.
 class CBLANKPAGECONTENT final : public CDbRuleBased<CDbRange> {
 public:
     using CDbRuleBased::CDbRuleBased;

@@ -2,8 +2,6 @@
 
 #include "db/capability/db_rules.h"
 
-// Returns the keyword of a setting. The feeder and the flatbed list the settings that they support
-// by these keywords.
 static const char* GetKeyword(const CDbDatum& a_setting)
 {
     return a_setting.GetLookupRecord() == nullptr ? "" : a_setting.GetLookupRecord()->lexicon;

@@ -60,8 +60,7 @@ public:
         CDbRuleBased::FixDefault();
     }
 
-    // GetSelectedName and SelectByName keep the same color selected when the colors are loaded
-    // again. The value of the setting isn't enough, because a color can then have another number.
+    // When the colors are loaded again, the number of a color can change, but its name doesn't.
     std::string GetSelectedName() const
     {
         const DbEcdo* const color =

@@ -45,8 +45,7 @@ public:
 };
 DB_CLASS(TRANSPORTTIMEOUT, {.accessRules = {s_endless}})
 
-// All profiles can share one value of this setting. UpdateShare applies this value once the list of
-// values is known.
+// All profiles can share one value of this setting, which UpdateShare sets.
 class CTRANSPORTTIMEOUTRESPONSE final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;
@@ -74,8 +73,6 @@ static bool IsTooManyForFlatbed(const CDbDatum& a_count)
            COsCfg::GetLong(OS_CFGTAG_FORCE_REPEAT_PLATEN, 0) == 0;
 }
 
-// Returns false for a preview, for a scan from the flatbed, and for a scan from which the driver
-// learns which sheets count as color. A flatbed without its own device library counts as a feeder.
 static bool IsFeederScan()
 {
     return !DbIsPreviewModeOn() && !CDbDatum::TestDbState(DB_STATE_COLORLEARNING) &&

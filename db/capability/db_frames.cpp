@@ -8,7 +8,7 @@
 
 // ---- Frames: they have a paper size, or users draw them
 
-// True in the cropping mode for long paper. s_long disables a setting in this mode.
+// CONTINUOUS is the cropping mode for long paper.
 static constexpr DbCondition s_isLong = Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
 static constexpr DbAccessRule s_long = {s_isLong, DB_ACCESS_READWRITEDISABLED};
 // s_unframed disables a setting if the cropping mode doesn't use frames. s_given disables a setting
@@ -152,9 +152,8 @@ private:
         }
     }
 
-    // Adapts the frame to a new cropping mode. If the frame has no paper size, it gets the paper
-    // size that SUPPORTEDSIZES selects for all images, unless this is "none". In the mode for long
-    // paper, all cameras get the same frame.
+    // Adapts the frame to a new cropping mode. A frame without a paper size gets the size that
+    // SUPPORTEDSIZES selects, if any.
     void AdaptToCroppingMode(const CDbDatum& a_changed)
     {
         if (!CDatabase::IsCroppingBoxAllow(GetCroppingMode())) {

@@ -329,9 +329,8 @@ private:
         return DbGetDatabase().Config().Exists("iawritesequence160");
     }
 
-    // Converts the value if it was saved with another model. On models with image addresses, the
-    // value can contain the codes of several texts, one after the other. On other models, it
-    // contains the codes of a single text.
+    // Converts a value that was saved with another model. Values are longer on models that can
+    // print several texts.
     void AdaptCodesToModel()
     {
         const OsGuard guard(g_dbLock); // required by DbSetting::GetValueList

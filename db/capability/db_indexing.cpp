@@ -7,8 +7,7 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 
-// Each bit stands for a function of a setting: FixDefault, FixAccess, Validate or MakeXml. If the
-// bit is set, this function calls the function with the same name in CDbIa.
+// What CDbIa does for a setting. For example, with CHECK, CDbIa::Validate checks new values.
 enum : unsigned {
     DEFAULT = 1,
     ACCESS = 2,
@@ -145,8 +144,7 @@ public:
         }
         CDbIndexed::FixDefault();
     }
-    // This setting reacts to every change of any setting. So a value that users set only lasts
-    // until the next change.
+    // This setting reacts to the change of any setting.
     std::vector<EDBID> GetTriggerSettings() const override { return {DB_ID_UNDEFINED}; }
 };
 DB_CLASS(PATCHCODEDETECTIONENABLED)
@@ -182,9 +180,7 @@ public:
     }
 
 private:
-    // Returns true if the printed text contains an image address, and no indexing format is
-    // selected yet. The codes A to D stand for an image address, E and F for the numbers of
-    // documents and sheets. Only the first of these codes counts.
+    // In a_printedCodes, A to D stand for an image address. E and F stand for other numbers.
     bool IsImageAddressPrinted(const CDbDatum& a_printedCodes) const
     {
         const std::string_view codes = a_printedCodes.GetCurrentStringNoCallback();

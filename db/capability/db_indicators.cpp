@@ -85,8 +85,7 @@ public:
 };
 DB_CLASS(INDICATORSWARMUP, {.triggers = {DB_ID_INDICATORS, DB_ID_INDICATORSMODE}})
 
-// The kinds of messages that are shown. This setting can have several values at once: those in its
-// current list (see CDbEnum).
+// The kinds of messages that are shown. This setting can have several values at once.
 class CINDICATORSMODE final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;

@@ -31,9 +31,8 @@ bool DbCondition::MatchesIdAndValueOf(const CDbDatum& a_setting) const
     return a_setting.GetId() == id && IsMetByValue(*this, a_setting);
 }
 
-// Returns true if a condition with the scope a_scope checks the camera a_otherBin. a_ownBin is the
-// camera to which the rule with this condition belongs. Always returns true if a_ownBin or
-// a_otherBin is DB_BIN_MACHINE.
+// Returns true if a rule for the camera a_ownBin checks the camera a_otherBin. With the scope
+// SIDE, a rule for a camera of the front checks both cameras of the front.
 static inline bool IncludesCamera(DbCameraScope a_scope, int a_ownBin, int a_otherBin)
 {
     return a_scope == DbCameraScope::ANY || a_ownBin == a_otherBin || a_ownBin == DB_BIN_MACHINE ||

@@ -77,9 +77,7 @@ public:
 };
 static constexpr int s_none = DB_ID_SLEEVEDOCUMENT_ENUM_NONE;
 static constexpr DbCondition s_folded = Is(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED);
-// How documents in sleeves are scanned. With FOLDED, both sides of a sheet become one image. If
-// another setting doesn't allow FOLDED, the value becomes NONE. If only one side is scanned, FOLDED
-// becomes ONESIDEDFRONT or ONESIDEDREAR instead.
+// How documents in sleeves are scanned. With FOLDED, both sides of a sheet become one image.
 DB_CLASS(SLEEVEDOCUMENT,
          {.list = DbListSource::FILTERED,
           .minCount = 2,

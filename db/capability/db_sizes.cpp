@@ -152,7 +152,7 @@ DB_CLASS(SNAPTOSIZE, {.requiredKeys = {"snaptosize"},
 
 // ---- The dimensions of the sheets that the scanner accepts
 
-// The scanner determines the width, so users can't change it.
+// The width of the widest sheet that the scanner accepts. Users can't change this value.
 class CPHYSICALWIDTH final : public CDbRange {
 public:
     void FixDefault() override

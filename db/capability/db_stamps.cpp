@@ -100,8 +100,8 @@ DB_CLASS(STAMPGRAPHICFILENAME, {.requiredKeys = {"stamp"},
 
 // ---- The text: a string of codes, which are characters that stand for values such as the date
 
-// A setting that determines a part of the text. A new value is only accepted if no line becomes too
-// long. If no text is stamped, only settings that contain a string can be changed.
+// A setting that determines a part of the stamped text. A new value is rejected if a line of the
+// text would become too long.
 template <class Base>
 class CDbStampedTextSetting : public CDbRuleBased<Base> {
 public:

@@ -35,7 +35,8 @@ void CDatabase::BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_pref
     }
     a_enum.DeleteAllDefaultItems();
     const std::string key = GetModelListName(*lookup, a_prefix);
-    // If the flatbed has its own device library, only offer values that the flatbed supports, too.
+    // If the flatbed has its own device library, only offer values that both the feeder and the
+    // flatbed support.
     const bool hasFlatbed = Config().Exists("modeldirectoryflatbed");
     for (const char* word = Config().EnumGetFirst(key, DB_CONFIGTARGET_ADF); word != nullptr;
          word = Config().EnumGetNext(key, word, DB_CONFIGTARGET_ADF)) {

@@ -4,8 +4,7 @@
 #include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
 
-// Returns a_setting, or the next setting with the mark a_change if a_setting isn't supported. In
-// windows 1 to 10, a setting can still be marked after it has become unsupported.
+// Returns a_setting if it is supported. Otherwise, returns the next setting that is supported.
 static DbSetting SkipUnsupported(EDBNOTIFY a_change, CDbDatum* a_setting)
 {
     while (a_setting != nullptr && !a_setting->IsSupported()) {

@@ -286,8 +286,7 @@ bool CDbIa::AcceptsScannerAddress(const char* a_scannerAddress)
 {
     const std::string known =
         DbTrimImageAddressFromScanner(std::exchange(m_lastScannerAddress, a_scannerAddress));
-    // `known` is the image address that the scanner had before. If the database still contains this
-    // address, no user has changed it.
+    // `known` is the scanner's previous address, and m_lastScannerAddress is the new one.
     return known == DbTrimImageAddressFromScanner(DbGetMachineText(DB_ID_IMAGEADDRESS)) &&
            known != DbTrimImageAddressFromScanner(m_lastScannerAddress);
 }

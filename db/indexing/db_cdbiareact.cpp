@@ -104,8 +104,7 @@ void DbAdaptBatchLevel(CDbDatum& a_batchLevel, const CDbDatum& a_changed)
     if (CDbIa::IsField(a_changed.GetId())) {
         ResetLevelIfUncounted(a_batchLevel, DB_ID_BATCHLEVEL_ENUM_LEVEL1, CDbIa::IsLevelCounted);
     } else if (const AddressTemplate* const chosen = FindNewTemplate(a_changed)) {
-        // The settings for the fields of the image address still have their old values. So look for
-        // the level in the new template.
+        // CDbIa::IsLevelCounted would still check the old fields of the image address.
         ResetLevelIfUncounted(a_batchLevel, DB_ID_BATCHLEVEL_ENUM_LEVEL1, [=](int a_level) {
             return std::ranges::any_of(chosen->fields, [=](const char* a_field) {
                 return IsCounterOfLevel(a_field, a_level);
@@ -224,7 +223,7 @@ void DbAdaptPatchDetection(CDbDatum& a_patchDetection, const CDbDatum&)
 {
     const int value = CDbIa::UsesImageAddresses() ? DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE
                                                   : DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE;
-    // During commands, StoreValue would report a change even if the value is the same.
+    // StoreValue can report a change even if the value is the same.
     if (a_patchDetection.GetCurrentLong() != value) {
         a_patchDetection.StoreValue(value);
     }
