@@ -25,8 +25,8 @@ struct AddressTemplate {
 
 } // namespace
 
-// The templates, indexed by the value of IMAGEADDRESSTEMPLATES, beginning with "none". CDbIa
-// describes the characters in the fields.
+// The templates "none" and "1" to "5" for image addresses. "FFF" stands for three characters of
+// text, and "222" for three digits of the counter of level 2.
 static constexpr AddressTemplate s_templates[] = {
     {{"FFFFFFFFF", "", "", ""}, "A"},
     {{"FFFFFFFFF", "333333", "222222", "111111"}, "A.1.0.0"},
@@ -238,8 +238,6 @@ static bool IsAddressFieldUsed(int a_fieldId)
            *DbGetMachineText(a_fieldId) != '\0';
 }
 
-// The printed text may contain the codes A to D for fields that the image address no longer has.
-// The text is then cleared.
 void DbAdaptImprinterAddressCodes(CDbDatum& a_printedCodes, const CDbDatum& a_changed)
 {
     const std::string_view codes = a_printedCodes.GetCurrentStringNoCallback();

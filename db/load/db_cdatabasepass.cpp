@@ -180,7 +180,6 @@ void CDatabase::RememberAll(DbSnapshotKind a_purpose)
     }
 }
 
-// Doesn't undo changes that the scanner has made since RememberAll.
 void CDatabase::RestoreAll(DbSnapshotKind a_purpose)
 {
     const OsGuard guard(g_dbLock);

@@ -15,7 +15,7 @@
 
 namespace {
 
-// Ranges, lists and flags for which the feeder and the flatbed have their own values.
+// The feeder and the flatbed have their own values for the ids in these three arrays.
 constexpr std::string_view s_deviceRanges[] = {"barcodecount", "sheetheight", "sheetwidth"};
 constexpr std::string_view s_deviceLists[] = {
     "background",        "backgroundrear",      "barcodesearcharea",

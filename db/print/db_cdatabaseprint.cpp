@@ -10,7 +10,7 @@
 
 namespace {
 
-// The log messages for invalid values. The imprinter and the stamps have different ones.
+// Log messages for invalid values.
 struct LogMessages {
     const char* delimiter;
     const char* date;
@@ -180,8 +180,7 @@ EDBSTS CDatabase::ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
     }
     a_lines->fill({});
     const int length = GetMaxCharacters(DB_ID_PRINTERWRITESEQUENCESTRING);
-    // If the model supports image addresses, the codes consist of four equal parts. Each part
-    // creates a printed line of its own.
+    // On models with image addresses, a_printedText.codes contains the codes for up to four lines.
     const size_t quarter = IsIdSupported(DB_ID_IMAGEADDRESS) ? length / 4 : 0;
     const std::string_view codes = a_printedText.codes;
     for (size_t place = 0; place < codes.size(); ++place) {

@@ -81,11 +81,8 @@ static std::string RemoveCodes(std::string a_codes, std::string_view a_removed)
     return PadCodes(a_codes, length);
 }
 
-// Replaces a_replacedCode with s_bothIndexes, the codes for the numbers of the document and the
-// sheet. If a_isFirstOnly is true, only replaces the first a_replacedCode.
-//
-// To keep the length of a_codes, removes codes that print nothing. If there are too few of them, or
-// if a_replacedCode is missing, returns only s_bothIndexes.
+// Replaces a_replacedCode with s_bothIndexes. Removes codes Z to keep the length: if a_replacedCode
+// is E, "EAZZZ" becomes "E FAZ". If there are too few codes Z, only s_bothIndexes remains.
 static std::string ReplaceCodeByBothIndexes(const std::string& a_codes, char a_replacedCode,
                                             bool a_isFirstOnly)
 {
@@ -141,9 +138,8 @@ static std::string AdaptCodesToIndexingFormat(const std::string& a_codes, int a_
     }
 }
 
-// Returns where in PRINTERWRITESEQUENCESTRING to search for the codes that print the numbers of the
-// document and the sheet. On models with image addresses, only the last quarter of the value can
-// contain these codes.
+// Returns the position of the codes for the line that can contain the numbers of the document and
+// the sheet. On models with image addresses, this is the last of four lines.
 static size_t GetPositionOfIndexCodes(CDatabase& a_database, size_t a_codesLength)
 {
     return a_database.IsIdSupported(DB_ID_IMAGEADDRESS) ? a_codesLength / 4 * 3 : 0;

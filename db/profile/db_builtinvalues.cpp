@@ -126,8 +126,8 @@ static bool ReadSetting(char a_typeLetter, CDbDatum& a_setting, EDBDEVICEDATA a_
     return true;
 }
 
-// A record contains the id of the setting, its data type, the devices that use the setting
-// (EDBDEVICEDATA), and then the blocks for the cameras.
+// Reads a record of the built-in profile. It contains either the profile's header or the values of
+// one setting.
 static bool ReadSettingRecord(const OsXmlDocument& a_document, const OsXmlAtom& a_record,
                               CDbProfileItem* a_profile)
 {

@@ -386,8 +386,8 @@ private:
                                                               : SettingScope::CAMERAS);
     }
 
-    // Reads how large an image of a color camera may be and still count as blank. This is the size
-    // for gray images, or the size for RGB images if the size for gray images is 0.
+    // INI files contain two sizes for blank images of color cameras: one for gray images and one
+    // for RGB images. Uses the size for gray images, unless it is 0.
     void ReadBlankPageSizesOfColor(CameraValues* a_sizes) const
     {
         const CameraValues gray = Read("CAP_BLANKPAGECOMPSIZEGRAY", SettingScope::COLOR);

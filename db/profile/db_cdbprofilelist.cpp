@@ -288,9 +288,8 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_groupName, const char* a_path, i
     return DB_STS_SUCCESS;
 }
 
-// Applies the values in m_document, and returns the settings that they have changed. This can't
-// fail, because the file has been checked before. If a_usesProfileDocument is false, applies the
-// built-in values instead.
+// Applies the values in m_document, or the built-in values if a_usesProfileDocument is false.
+// Returns the settings that m_document has changed.
 std::vector<CDbDatum*> CDbProfileList::ApplyProfileAndGetChanges(const DbProfileGroup& a_group,
                                                                  bool a_usesProfileDocument)
 {

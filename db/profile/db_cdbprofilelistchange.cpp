@@ -47,11 +47,8 @@ static bool CheckGraphicExists(const std::string& a_graphicPath)
     return isThere;
 }
 
-// Returns true if another profile uses a_name already, as its name or as the name that the user
-// sees. Ignores profiles that the user has deleted, but not hidden installed ones, because these
-// can be restored.
-//
-// If a_ignoresSameId is true, also ignores profiles with the id of the current profile.
+// Returns true if another profile already has this name. If a_ignoresSameId is true, profiles with
+// the id of the current profile don't count.
 bool CDbProfileList::IsNameUsedByOtherProfile(const std::string& a_name, bool a_ignoresSameId) const
 {
     const auto isIt = [&](const CDbProfileItem& a_profile) {
@@ -236,8 +233,8 @@ bool CDbProfileList::DiffersFromCurrentGraphic(const std::string& a_graphicPath)
                                         error);
 }
 
-// Saves the user's changes in a copy of the current profile, which must be an installed one. If
-// only settings that all profiles share have changed, saves these in a separate file instead.
+// Saves the user's changes to an installed profile in a copy of this profile. Changes to settings
+// that all profiles share don't need a copy.
 EDBSTS CDbProfileList::SaveChangesToInstalledProfile(const std::string& a_graphicPath)
 {
     if (!m_current->isHidden && !DiffersFromCurrentGraphic(a_graphicPath)) {

@@ -127,8 +127,7 @@ EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_packag
 static bool FindFileList(std::string_view a_packageContent, OsXmlDocument* a_list)
 {
     static constexpr std::string_view s_start = "<packagelist>";
-    // Each attempt counts as this many additional bytes, because logging a failed attempt also
-    // takes time.
+    // Logging an error also takes time, so it counts like parsing this many bytes.
     static constexpr size_t s_failureCostBytes = 0x4000;
     size_t rest = 0x100000; // the number of bytes that may still be parsed
     for (size_t at = a_packageContent.rfind(s_start); at != a_packageContent.npos && rest > 0;

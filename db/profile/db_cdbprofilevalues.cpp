@@ -141,8 +141,8 @@ private:
         }
     }
 
-    // Returns the setting object for an element: "m" is the machine, and "fc01" is the front color
-    // camera in window 1. Returns null if there is none.
+    // Returns the setting object for the element a_name of a profile, or null. For example, the
+    // element "fc01" is for the front color camera in window 1.
     CDbDatum* Find(EDBID a_id, std::string_view a_name) const
     {
         static constexpr std::pair<std::string_view, EDBBIN> s_cameras[] = {
@@ -306,8 +306,8 @@ private:
         }
     }
 
-    // If the file only turns on rear cameras that the scanner doesn't have, turns on the front
-    // cameras instead. Otherwise, no scan could start.
+    // The profile may turn on rear cameras that the scanner doesn't have. If no other camera is on,
+    // turns on the front cameras instead.
     void ReplaceMissingRearCameras()
     {
         if (DbFindCameraThatIsOn(DB_BIN_COLOR_FRONT) >= 0) {

@@ -164,8 +164,8 @@ private:
         }
     }
 
-    // Starts the <d> element of a setting, unless it is already open. All cameras share this
-    // element. Pass null to end the last element.
+    // Starts the <d> element of a setting, unless it is already open. Open(nullptr) ends the last
+    // element.
     void Open(const CDbDatum& a_setting) { Open(a_setting.GetLookupRecord()); }
     void Open(const DbLookup2* a_lookup)
     {

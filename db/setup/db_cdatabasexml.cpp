@@ -195,8 +195,7 @@ EOSSTS CDbSetup::SendSettingsOfSide(bool a_isRear)
     }
     const EDBBIN color = a_isRear ? DB_BIN_COLOR_REAR : DB_BIN_COLOR_FRONT;
     for (const EDBID id : g_dbCameraIds) {
-        // Both cameras on a side have the same value, so only one of them is read. A model may lack
-        // the color camera or the bitonal camera.
+        // Both cameras on a side have the same value, so it is only sent once.
         for (const EDBBIN bin : {DB_BIN_MACHINE, color, DbGetCameraForOtherImageType(color)}) {
             CDbDatum* const datum = CDbDatum::DbDatumFind(0, id, bin);
             if (datum != nullptr && datum->IsSupported()) {

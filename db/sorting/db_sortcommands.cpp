@@ -9,8 +9,7 @@
 
 namespace {
 
-// Keywords in a reply. They tell the settings window or the front end how to merge the reply with
-// the rules that it shows.
+// These keywords say how much of the sorting rules a reply contains.
 constexpr const char* s_list = "completelist";
 constexpr const char* s_item = "completeitem";
 constexpr const char* s_changes = "changes";
@@ -49,8 +48,8 @@ struct Task {
     bool isCancelled;
 };
 
-// Executes the command for one feature of the sheets, such as barcodes. Returns false if the other
-// features in the command must not be processed.
+// Executes a command for the sorting rules of one feature, such as barcodes. Returns false if the
+// rest of the command must be skipped.
 bool ExecuteForFeature(const Task& a_task, const OsXmlAtom& a_element, DbSortFeature* a_feature,
                        DbSorterReply* a_reply)
 {
@@ -58,7 +57,7 @@ bool ExecuteForFeature(const Task& a_task, const OsXmlAtom& a_element, DbSortFea
                     a_task.isCancelled);
     const bool isSet = a_task.command.run == &DbSortEdit::Set;
     if (!(edit.*a_task.command.run)()) {
-        // After an error, only <sortmgrset> continues with the next feature.
+        // Despite the error, <sortmgrset> sets the rules for the other features.
         return isSet;
     }
     DbSortUpdateAccessAndLimits(edit.rules, a_task.supportedValues);

@@ -33,9 +33,8 @@ std::vector<DbSortRule*> DbSortEdit::FindCandidateParents()
     return groups;
 }
 
-// Returns the group that contains the rule to which the command refers. If the rule isn't in a
-// group, returns `rules`. a_ruleIndex receives the index of the rule. Returns null if the rule
-// doesn't exist.
+// Returns the list with the rule to which the command refers, and the index of the rule in this
+// list. Returns null if the rule doesn't exist.
 DbSortRule* DbSortEdit::FindParentOfReferencedRule(size_t* a_ruleIndex)
 {
     if (m_ruleElements.empty()) {
@@ -63,8 +62,7 @@ bool DbSortEdit::ChangeSetting()
     return taken != DbSortReadResult::FAILED;
 }
 
-// Called when the user begins to add or change a sorting rule. Applies the content of the command
-// to the rule, and limits the reply to this rule.
+// Reads the sorting rule that the user begins to add or change. The reply contains only this rule.
 bool DbSortEdit::BeginEdit(DbSortReadMode a_mode)
 {
     view = {.selectedLevels = static_cast<int>(m_ruleElements.size()),

@@ -157,7 +157,7 @@ void UserInterfaceWriter::WriteCommandAccess(const DbSortRule& a_list, size_t a_
     m_text.Close(2, "sortmgraccessitem");
 }
 
-// Writes which commands are available for a list of rules.
+// Writes whether the user can add rules to a list, and whether the user can move them.
 void UserInterfaceWriter::WriteListCommandAccess(const DbSortRule& a_list, int a_level)
 {
     const DbSortRuleKind& kind = *a_list.kind->childKind;

@@ -102,7 +102,8 @@ CDbDatum* CDbNotify::GetNext(unsigned a_change, const CDbDatum* a_setting) const
                                 a_setting->GetBin(), a_setting->GetId());
 }
 
-// Like GetNext, but a_window, a_bin and a_previousId identify the previous setting object.
+// Returns the next setting object for which the change a_change is recorded, or null. The search
+// starts after the object that the other parameters identify.
 CDbDatum* CDbNotify::FindNextMarked(unsigned a_change, int a_window, int a_bin,
                                     size_t a_previousId) const
 {

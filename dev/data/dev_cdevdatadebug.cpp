@@ -116,9 +116,8 @@ EOSSTS DevWriteDebugSettings(const DevDebugSettings& a_settings, const std::stri
 
 // ---- Reading
 
-// Combines the debug switches of all programs. The result contains the switches of the first
-// program whose switches aren't all off. If another such program has different switches,
-// `hasDifferentSwitches` is set.
+// Reads the debug switches of all programs for which debugging is on. If the switches differ, keeps
+// those of the first program.
 class DebugSettingsReader {
 public:
     explicit DebugSettingsReader(DevDebugSettings& a_settings) : m_settings(a_settings) {}
@@ -145,8 +144,7 @@ public:
         if (kind != 1 && kind != 3) {
             return;
         }
-        // The log of the WIA connection has no switches for images. Copy those of the other logs.
-        // Otherwise Add, which compares the switches of all logs, could find a difference.
+        // The log of the WIA connection has no switches for images, so only its level is compared.
         DevDebugSwitches switches = m_settings.switches;
         switches.level = ini.ReadNumber(s_identity, "Debug");
         m_settings.hasDifferentSwitches |= switches.level == 0;

@@ -48,9 +48,7 @@ void CDevData::UpdateDeviceXml(EDBID_FIRMWARE a_device, CDatabase& a_database,
     }
 }
 
-// Queries the meters of a device for a log. Returns nothing if this fails, or if the device is the
-// feeder and its meters in `device.xml` are still up to date. The log then contains the meters from
-// this file.
+// Returns the current meters of a device. If the result is empty, use the meters in `device.xml`.
 static DevFacts QueryMetersForLog(EDBID_FIRMWARE a_device, CDatabase& a_database, CDev& a_session)
 {
     DevFacts meters;

@@ -55,7 +55,7 @@ EOSSTS DevDataFolderLock::Find(const std::string& a_modelFolder, const std::stri
     }
     m_path =
         std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH_LEGACY)) + "/" + a_modelFolder + "/data";
-    // If this fails, the lock file can't be opened below.
+    // If the folder can't be created, opening the lock file fails.
     std::ignore = COsFile::Create(m_path.c_str());
     const std::string lock = GetPath("data.lock");
     const auto last = std::chrono::steady_clock::now() + timeout;

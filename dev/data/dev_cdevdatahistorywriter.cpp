@@ -19,8 +19,7 @@ namespace {
 // them.
 class Start {
 public:
-    // Maximum size of the start of a history file in bytes. This includes items that other versions
-    // of the driver may have added.
+    // All items at the start of the file fit into this many bytes.
     static constexpr size_t ms_maxBytes = 4096;
 
     static Start CreateHeader(const std::string& a_serialNumber, const std::string& a_model,
