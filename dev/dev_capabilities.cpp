@@ -204,8 +204,7 @@ void DevScannerSettings::RetryReadSheetCounters()
         return;
     }
     bool isComplete = m_parts.events.IsOnline();
-    // Reads one of the settings below, usually from the scanner. isComplete becomes false if the
-    // query fails.
+    // Calls a_read and returns its result. Sets isComplete to false if an error occurs.
     const auto read = [&](const auto& a_read) {
         m_status.store(DEV_STS_SUCCESS);
         const auto value = a_read();

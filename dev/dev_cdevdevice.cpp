@@ -123,9 +123,7 @@ EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_modelFolde
         return DEV_STS_FAIL;
     }
     const std::string mark = "TAV_INUSE_" + tasks.GetFunctionAddress();
-    // The environment variable contains the id of the process that uses the library. A child
-    // process inherits the variable, but the id shows that the child doesn't use the library
-    // itself.
+    // Compare process ids, because child processes inherit the environment variable.
     const std::string process = std::to_string(getpid());
     if (a_isExclusive && OsStrOrDefault(getenv(mark.c_str())) == process) {
         OS_LOG_ERROR("Flatbed library has already been loaded into this process...<%s>",
@@ -367,7 +365,7 @@ void CDevDevice::ResourceUnlock()
     OS_LOG_DEBUG("ResourceUnlock...allow=%d", m_isLockAllowed.load());
     if (m_isLockAllowed) {
         const bool isDone = SendReleaseCommandToAll("resourceunlock");
-        // If the command has failed, ReleaseAllScannerLocks tries again when the session ends.
+        // If unlocking has failed, keep the count, so that ReleaseAllScannerLocks tries again.
         m_lockCount -= isDone && m_lockCount > 0 ? 1 : 0;
     }
 }

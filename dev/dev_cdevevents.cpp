@@ -295,7 +295,7 @@ void CDevEvents::OnPnpChange(void* a_eventXml, void*)
         lists.erase(lists.begin());
     }
     lists.emplace_back(static_cast<const char*>(a_eventXml));
-    // Signal the front end to request its events. The driver then processes m_reportedChanges.
+    // The signal makes the front end send a task. The driver then processes m_reportedChanges.
     events->SignalNamedEvent();
 }
 
@@ -311,7 +311,7 @@ void CDevEvents::OnFlatbedButton(void* a_eventXml, void*)
     if (CDevEvents* const events = FindCallbackObject(a_eventXml, "buttonevent")) {
         const OsGuard guard(events->m_lock);
         events->m_reportedChanges.hasFlatbedButton = true;
-        // Signal the front end to request its events. The driver then asks the scanner which button
+        // The signal makes the front end send a task. The driver then asks the scanner which button
         // was pressed.
         events->SignalNamedEvent();
     }

@@ -140,8 +140,8 @@ int CDevScan::GetMaxUnreleasedImages() const
     return size;
 }
 
-// Returns how many unreleased images the scanner may store. This number can be configured for
-// different resolutions. If it isn't, returns a_default.
+// Returns how many images the scanner may store at the same time. If this number isn't configured,
+// returns a_default.
 int CDevScan::GetConfiguredMaxUnreleasedImages(int a_default, bool a_isTwoSided) const
 {
     int resolution = 0;

@@ -19,8 +19,7 @@ bool CDevScan::IsOutputQueueFull()
     const auto isImage = [](const DevScanRecord& a_record) {
         return a_record.status != DEV_STS_ENDOFSHEET;
     };
-    // With an imaging component, the queue is full when it contains m_options.cache images. But if
-    // GetOutput doesn't know yet whether the first image ends its sheet, it needs another record.
+    // The driver may need more records to find the end of the sheet.
     const bool isFull = m_options.usesMirel &&
                         m_output.Count(isImage) >= static_cast<size_t>(m_options.cache) &&
                         CheckIfQueuedImageEndsSheet() != DevSheetEnd::UNDECIDED;

@@ -155,8 +155,7 @@ EDEVSTS CDevScan::GetStatusForEmptyQueue()
     }
     if (m_thread.GetState() != OS_THREADSTATE_RUNNING && m_output.Count() == 0) {
         const EDEVSTS last = m_lastPushedStatus;
-        // After one of these statuses, the caller would call GetOutput again. Return DEV_STS_FAIL
-        // instead, because the scan is over.
+        // The scan is over, so don't return a status after which the caller would continue.
         const bool isEnd = last != DEV_STS_SUCCESS && last != DEV_STS_ENDOFSHEET &&
                            last != DEV_STS_BUSY && last != DEV_STS_NOIMAGEAVAILABLE;
         return isEnd ? last : DEV_STS_FAIL;
@@ -167,8 +166,7 @@ EDEVSTS CDevScan::GetStatusForEmptyQueue()
     return DEV_STS_NOIMAGEAVAILABLE;
 }
 
-// Queues the image for the scan thread, which releases it. So the caller doesn't have to wait for
-// the scanner.
+// Tells the scan thread to release the image, and returns immediately.
 void CDevScan::ImageEnd(std::string_view a_image)
 {
     const bool isReport = a_image.find("<imagefilename>") != a_image.npos;
@@ -311,8 +309,7 @@ int CDevScan::IsFeederLoaded(bool a_isPreview)
         COsCfg::GetLong(OS_CFGTAG_FORCE_FEEDER_LOADED, 1)) {
         return std::max<int>(QueryFeederLoaded(), DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
-    // Guess without asking the scanner. The feeder counts as loaded, except in state 5 before a
-    // scan that isn't a preview.
+    // Guess whether the feeder is loaded, without asking the scanner.
     constexpr int isReady = 5; // TWAIN's state 5: the data source is enabled
     return g_poslog->GetDsState() == isReady && !m_isScanning && !a_isPreview
                ? DB_ID_FEEDERLOADED_ENUM_FALSE

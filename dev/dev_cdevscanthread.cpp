@@ -264,8 +264,7 @@ bool CDevScan::SendQueuedTasksToScanner()
 
 // ---- End of the scan
 
-// Stores the printer index, the number that is printed on the next sheet. If it is too large,
-// printing continues from 0.
+// Stores the number that will be printed on the next sheet. If this number is too large, stores 0.
 void CDevScan::StoreNextPrintedNumber()
 {
     const DbSetting index = DbGetSetting(DB_ID_PRINTERINDEX);

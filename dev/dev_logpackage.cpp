@@ -61,11 +61,8 @@ static std::string GetSafeFolderName(const std::string& a_name)
     return name.c_str();
 }
 
-// Sets m_packedFolder, the folder of a model or program that will be packed, and m_collectedFolder,
-// a folder for the files that are collected for the package. Creates and locks m_collectedFolder.
-//
-// If the driver packs the folder of its own model, m_collectedFolder is in the driver's log folder.
-// Otherwise, m_collectedFolder is in m_packedFolder.
+// Sets m_packedFolder to the folder that will be packed. Creates and locks m_collectedFolder, a
+// folder for additional files.
 EDEVSTS DevLogPackage::PrepareFolders()
 {
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
@@ -265,8 +262,7 @@ EDEVSTS DevLogPackage::CollectScannerLogs()
     return PauseToShowProgress();
 }
 
-// Copies the files of a log into m_collectedFolder. Skips files in m_packedFolder, because this
-// folder is packed anyway. The device library can write its logs to any folder.
+// Copies the files of a log into m_collectedFolder. Skips files that are already in m_packedFolder.
 void DevLogPackage::CopyScannerLog(int a_logKind)
 {
     DeviceLog log;

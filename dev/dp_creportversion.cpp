@@ -10,7 +10,7 @@
 
 using Setter = void (CDbVersion::*)(const char*);
 
-// Stores a version for the device that is selected in the database.
+// Stores a version, such as the firmware version, for the feeder or the flatbed.
 template <Setter t_feeder, Setter t_flatbed>
 static bool StoreVersion(CDispatch& a_reply, const DpElementHandler&, const char* a_content)
 {

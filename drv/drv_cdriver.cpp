@@ -89,8 +89,7 @@ void CDriver::ReplyWithEvents(const char* a_task, const char** a_reply)
     COsXml::GetTaskPropertyId(a_task, &id);
     COsXml::GetTaskPropertyReply(a_task, &reply);
     m_device.Events().MoveEventsToReply(&m_eventReply);
-    // Apply changes that have been reported in the meantime. After an event such as a lost
-    // connection, the front end might never send another task.
+    // Apply new changes now, because the front end might not send another task.
     applyNews();
     m_eventReply.SetId(static_cast<int64_t>(id));
     m_eventReply.SetReplyId(static_cast<int64_t>(reply));

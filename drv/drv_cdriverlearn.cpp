@@ -67,8 +67,8 @@ static void ReplaceNumberPlaceholder(std::string* a_text, int a_number)
     }
 }
 
-// Stores a learned value for both cameras on the side of a_bin. If both sides have the same
-// settings, also stores it for the other side. Does nothing if the setting is disabled.
+// Stores a value that was learned from sample sheets. Also stores it for the other cameras that
+// must have the same value.
 static void StoreLearnedValue(EDBID a_settingId, EDBBIN a_bin, int a_value)
 {
     if (DbGetSetting(a_settingId, a_bin).Set(a_value) != DB_STS_SUCCESS) {
@@ -150,7 +150,7 @@ EDEVSTS CDriver::AutoColorLearn()
     if (learnt.amount.value_or(0) == 0) {
         return end(DEV_STS_NOTENOUGHCOLOR, "autocolorlearn_messagezeroamount");
     }
-    // The images may report higher values than the settings allow.
+    // Limits a learned value to the maximum of its setting.
     const auto cut = [bin](EDBID a_id, int a_value) {
         return std::min(a_value, DbGetSetting(a_id, bin).GetLimits().max);
     };

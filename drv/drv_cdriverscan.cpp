@@ -124,8 +124,7 @@ void CDriver::ScanEnd()
 
 void CDriver::ReleaseScannerAfterScan()
 {
-    // If the settings window has locked the scanner, the scanner remains locked until the window is
-    // closed. IsSettingsWindowRequested is already true while the window is being opened.
+    // Keep the scanner locked while the settings window needs it.
     if (!m_isLockedBySettingsWindow || !m_gui.IsSettingsWindowRequested()) {
         m_device.ResourceEnd();
     }

@@ -56,8 +56,7 @@ DbSetting CDrvSetter::SelectFirstSideAndGetOther(CDatabase& a_database,
                                                  DbSetting* a_settingToChange)
 {
     DbSetting otherSide = a_database.GetLinkedSide(*a_settingToChange);
-    // Change the front side first. But let users turn off the rear camera even if the front camera
-    // must stay on.
+    // Change the front side before the rear side, except when a camera is turned on or off.
     if (otherSide && DbIsRearBin((*a_settingToChange)->GetBin()) &&
         (*a_settingToChange)->GetId() != DB_ID_CAMERAENABLE) {
         std::swap(*a_settingToChange, otherSide);
@@ -187,7 +186,7 @@ EDBSTS CDrvSetter::SetList(const DbSetting& a_setting, const std::vector<int>& a
     if (status != DB_STS_SUCCESS) {
         std::ignore = a_setting.SetList(before); // restores the previous list
     } else if (isSame && before != a_list && a_setting->GetId() == DB_ID_INDICATORSMODE) {
-        // The value hasn't changed, but other settings also depend on the list.
+        // Update the setting INDICATORSWARMUP, which depends on a_list.
         g_dbSettingTable.FixCurrentAll(a_setting.GetSettingObject());
     }
     return status;

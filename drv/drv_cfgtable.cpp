@@ -26,8 +26,7 @@ static constexpr OsCfgNamedId s_tags[] = {
     {nullptr, s_base},
 };
 
-// Returns true if the keys are numbered without gaps. This is required because the numbers are used
-// as indexes into the values, and the number of values is the number of rows.
+// Returns true if the keys have consecutive numbers. These numbers are used as array indexes.
 static constexpr bool AreKeysNumberedWithoutGaps()
 {
     for (size_t row = 0; row + 1 < std::size(s_tags); ++row) {

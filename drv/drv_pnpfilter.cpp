@@ -21,10 +21,7 @@ std::string DrvPnpFilter::RemoveFlatbedOfOpenScanner(const std::string& a_device
     return shown.empty() ? shown : "<pnpchange>" + shown + "</pnpchange>";
 }
 
-// Returns false if RemoveFlatbedOfOpenScanner must remove this device from the list.
-//
-// The flatbed of the open scanner is recognized by its device file, whose name is in the
-// configuration while the flatbed is connected.
+// Returns false if the device is hidden from the front end, such as the open scanner's flatbed.
 bool DrvPnpFilter::IsReportedToFrontEnd(const std::string& a_deviceXml)
 {
     static constexpr const char* s_fileKey = "devicefilenameflatbed";

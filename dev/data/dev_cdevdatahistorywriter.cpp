@@ -513,8 +513,8 @@ EOSSTS DevAddHistoryRecord(const DevDataFolderLock& a_folder, const DevScannerNa
         AppendTextItem(&bytes, DEV_HISTORY_ATTRIBUTES, attributes);
     }
     if (!hasSameAttributes) {
-        // Delete the stored attributes before they are out of date, because the process may be
-        // killed before SetAttributes stores the new ones.
+        // Delete the old attributes now, because the process may be killed before it stores the new
+        // attributes.
         file.DeleteAttributes();
     }
     bytes += CreateScanRecord(&*start, a_result);

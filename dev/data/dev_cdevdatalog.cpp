@@ -40,12 +40,10 @@ enum class FactFormat {
     VALUE,    // the value without a label
     LABELLED, // the label, a space and the value
     COLUMN,   // the label in the first column, and the value in the second one
-    // Like COLUMN. In languages that are written from right to left, the word "version" is added
-    // between the label and the value.
-    VERSION,
-    COUNT, // a sentence that contains the value
-    HOURS, // like COUNT, for a time in tenths of an hour
-    BLOCK, // several XML elements; only in the layouts for programs
+    VERSION,  // like COLUMN, for a version
+    COUNT,    // a sentence that contains the value
+    HOURS,    // like COUNT, for a time in tenths of an hour
+    BLOCK,    // several XML elements
 };
 
 // A fact that logs contain, such as the scanner's serial number. Only logs with one of the layouts

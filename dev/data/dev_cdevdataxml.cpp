@@ -128,8 +128,8 @@ CDevDataXml::CommandResult CDevDataXml::Set(const OsXmlNode& a_command)
     return nullptr;
 }
 
-// Returns the device session of the open driver. If no driver is open, creates a session without a
-// scanner, which later calls return again. Returns null on failure.
+// Returns the device session of the open driver. If no driver is open, returns a session without a
+// scanner. Returns null on failure.
 CDev* CDevDataXml::GetDeviceSession()
 {
     if (m_deviceSession != nullptr) {

@@ -144,8 +144,8 @@ public:
     {
         return WriteSetting("E", [](Bin& a_bin) {
             std::string text = CreateNumberElements('d', {a_bin.access, a_bin.numbers["default"]});
-            // "f" elements contain the supported values. If there are "g" elements, only their
-            // values can be chosen now.
+            // "f" elements contain the supported values. "g" elements contain those that can be
+            // chosen at first.
             for (const auto& [list, name] :
                  {std::pair{"defaultenum", "f"}, {"currentenum", "f"}, {"chosenenum", "g"}}) {
                 for (const int value : a_bin.lists[list]) {
@@ -180,8 +180,8 @@ public:
     }
 
 private:
-    // The initial state of a setting for one camera, or for the whole scanner. The values are
-    // stored under the names of their elements in the source.
+    // The initial state of a setting for one camera, or for the whole scanner. The keys of the maps
+    // are names of XML elements, such as "min".
     struct Bin {
         int access = 0; // 0: this camera doesn't have the setting
         std::map<std::string, int> numbers;

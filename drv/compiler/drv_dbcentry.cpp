@@ -153,8 +153,8 @@ EOSSTS CDbc::Compile()
     return status;
 }
 
-// Compiles a single source. a_mergedRootName is the name of the root element if included files are
-// merged into the source. If it is null, included files are only checked.
+// Compiles a source. a_mergedRootName is the name of its root element, or null to leave out
+// included files.
 EOSSTS CDbc::Compile(const std::string& a_name, const char* a_mergedRootName,
                      const Step& a_step) const
 {

@@ -7,13 +7,12 @@
 #include "drv/compiler/drv_dbcsteps.h"
 #include "drv/compiler/drv_dbctext.h"
 
-// The languages, in the order of their columns in the resource. Each column is identified by a
-// letter, beginning with 'c' for the first language.
+// The languages of the labels, in the order of their columns in the LABELS resource.
 static constexpr const char* s_languages[] = {"en_usa", "ar_arb", "ch_chn", "ch_twn", "cs_cze",
                                               "de_deu", "el_grc", "es_esp", "fr_fra", "hu_hun",
                                               "it_ita", "jp_jpn", "ko_kor", "nl_nld", "pl_pol",
                                               "pt_bra", "ro_rom", "ru_rus", "tr_tur"};
-static constexpr char s_firstLanguage = 'c';
+static constexpr char s_firstLanguage = 'c'; // the letter of the first language's column
 
 static std::string CreateHandlersXml()
 {

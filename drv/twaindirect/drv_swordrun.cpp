@@ -61,8 +61,8 @@ public:
         if (m_hasRear) {
             cameras.push_back(isColor ? DB_BIN_COLOR_REAR : DB_BIN_BITONAL_REAR);
         }
-        // If a source requests both bitonal and color images, the scanner chooses the type for each
-        // page. So the second type only turns on the color detection, and no further cameras.
+        // If a source requests both bitonal and color images, the scanner chooses one type for each
+        // page.
         const bool isChoice = isColor ? m_hasBitonal && !m_hasColor : m_hasColor && !m_hasBitonal;
         (isColor ? m_hasColor : m_hasBitonal) = true;
         if (!isChoice) {
