@@ -101,9 +101,9 @@ public:
         }
     }
 
-    // Copies the settings of the cameras that the task specifies to the other cameras, if these
-    // must have the same settings. This can also turn on cameras that the task doesn't want, so
-    // this function then calls TurnOnCameras again.
+    // Copies the settings of the task's cameras to the other cameras, if these must have the same
+    // settings. Copying can turn on cameras that the task doesn't want. TurnOnCameras turns them
+    // off again.
     void CopyToUnspecifiedCameras()
     {
         if (!m_isOneSource) {

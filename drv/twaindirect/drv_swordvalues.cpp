@@ -194,8 +194,8 @@ static int ConvertResolutionWord(const SwordConversionContext& a_context, const 
                                  : 0;
 }
 
-// Converts a resolution. Also replaces a word such as "maximum" by the selected number, because the
-// reply to the task must contain the number.
+// Converts the resolution a_value.word to a value of DB_ID_XRESOLUTION. Also replaces a word such
+// as "maximum" with the number, for example "600".
 static bool ConvertResolution(const SwordConversionContext& a_context, CSwordValue& a_value)
 {
     const DbSetting setting =

@@ -304,8 +304,8 @@ void CDrvLink::Disconnect()
 
 // ---- The reader: receives tasks
 
-// Returns the length of a task in bytes, which its start tag contains. Returns 0 if this tag hasn't
-// been received completely, and an empty value if the text isn't a task.
+// Reads the length of a task from the attribute "bytes" of its start tag. Returns 0 if this
+// attribute hasn't been received yet, and an empty value if the text isn't a task.
 static std::optional<size_t> ParseTaskLength(std::string_view a_text)
 {
     constexpr std::string_view mark = "bytes='";

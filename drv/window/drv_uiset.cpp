@@ -71,8 +71,8 @@ public:
         m_preview.pendingUpdate = {};
         SendStatusReply(a_request, DRV_STS_SUCCESS);
     }
-    // Called after the changes that have followed SuspendUpdates. Sends all settings to the
-    // settings window, and updates the preview if necessary.
+    // Ends the effect of SuspendUpdates. Sends all settings to the settings window, and updates the
+    // preview if necessary.
     void ResumeUpdates(const DrvUiRequest& a_request)
     {
         m_areUpdatesSuspended = false;

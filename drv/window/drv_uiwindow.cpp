@@ -57,7 +57,6 @@ private:
     }
     static void SetFixedCropping() { Set(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT); }
 
-    // Sets the region of a new window to the size of the paper.
     void SetRegionToPaperSize()
     {
         constexpr int inch = 1200;

@@ -256,8 +256,7 @@ COsLnkImpl::Node* COsLnkImpl::AllocateNode()
     return node;
 }
 
-// Returns a node to its pool. Also frees an unused pool, if the other pools together have more than
-// two free nodes.
+// Returns a node to its pool. If many nodes are free, also looks for an unused pool and frees it.
 void COsLnkImpl::ReleaseNode(Node* a_node)
 {
     Pool* const pool = FindPool(a_node);

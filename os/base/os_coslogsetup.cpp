@@ -187,8 +187,7 @@ void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char*
             a_settings.SetSourceFileFilter(ExpandFilterAliases(a_filter));
         }
     });
-    // Set m_isNewFile only after the path has changed. Otherwise another thread that logs a line
-    // could empty the old file.
+    // Set the new path before m_isNewFile. Otherwise, another thread could empty the old log file.
     m_isNewFile = a_logFile != nullptr && (m_isNewFile || newPath != oldPath);
     m_isDisabled = 0;
     ApplyDebugLevel(a_debugLevel);

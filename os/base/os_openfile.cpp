@@ -19,8 +19,10 @@ std::string GetParentFolder(const std::string& a_path)
     return slash == std::string::npos ? "./" : a_path.substr(0, slash + 1);
 }
 
-// The symbolic link at a path; the object is false if there is no link. The link is opened before
-// its owner and target are read, because another user could replace it in the meantime.
+// The symbolic link at a path. If there is no link, operator bool returns false.
+//
+// The owner and the target are read from the opened link, because another user could replace the
+// link at any time.
 class SymbolicLink {
 public:
     explicit SymbolicLink(const std::string& a_path)

@@ -180,8 +180,7 @@ EOSSTS COsSocket::Connect(const char* a_address, const char* a_port, const char*
         a_end.SetTlsMode(a_tls);
         const EOSSTS status = a_end.Connect(
             a_address, a_port, static_cast<unsigned>(std::max(a_timeoutMs, 0)), a_logError);
-        // For message queues and shared memory, Connect has read the id of the server's process
-        // from the file names in a_port. An id that the caller has passed replaces that id.
+        // Connect may have read a process id from a_port. The caller's id replaces it.
         if (a_serverPid != 0) {
             a_end.SetPeerProcess(a_serverPid);
         }

@@ -47,7 +47,7 @@ void ForEachNameAndValue(const char* a_path, char a_separator, Callback a_callba
     }
 }
 
-// Converts the release of the kernel to a number: "6.1.0" becomes 6010000.
+// Converts the release of the kernel to a number. For example, "6.12.3" becomes 6120300.
 int ConvertKernelReleaseToNumber(const char* a_release)
 {
     int major = 0;

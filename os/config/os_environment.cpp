@@ -28,8 +28,8 @@
 
 namespace {
 
-// A lock that all copies of this library in the process share, such as the libraries of two scanner
-// models. The copies lock the file /proc/self/environ.
+// Prevents the drivers of two scanner models from changing the environment of the same process at
+// the same time.
 class EnvironmentLock {
 public:
     EnvironmentLock() : m_file(open("/proc/self/environ", O_RDONLY | O_CLOEXEC))
@@ -47,8 +47,7 @@ private:
     const OsFd m_file;
 };
 
-// Protects GetPermanentData(). A thread that needs both locks acquires s_lock before it creates an
-// EnvironmentLock object.
+// Protects GetPermanentData(). Lock s_lock before you create an EnvironmentLock.
 OsMutex s_lock;
 
 // The strings and tables to which the environment points. They are never freed, because the process

@@ -27,8 +27,8 @@ bool COsMonitorOnline::SetOnline()
         return false;
     }
     const std::string process = std::to_string(getpid());
-    // Clients monitor the lock file, so this change notifies them. If the disk is full, the lock
-    // file remains empty. This doesn't matter, because the lock shows that the service is running.
+    // Writing to the lock file notifies the clients that monitor it. A failure doesn't matter,
+    // because the lock already shows that the service is running.
     std::ignore = m_lockFile->Write(process.data(), process.size(), nullptr);
     return true;
 }

@@ -23,8 +23,8 @@ static constexpr std::string_view s_pnpList = ".pnp.list";
 
 namespace {
 
-// What this process has last written to a list file. A thread holds the lock from reading the
-// device list until the file is written, so that newer data isn't replaced with older data.
+// The text that this process has last written to a list file. Hold the lock while you read the
+// device list and write the file. Otherwise, an older list could replace a newer one.
 struct ListFile {
     OsMutex lock;
     std::string content OS_GUARDED_BY(lock); // without white space

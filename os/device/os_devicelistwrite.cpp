@@ -166,8 +166,7 @@ std::string COsDeviceList::CreateDeviceList(const OsUsbFind& a_device,
 std::string COsDeviceList::CreateDeviceList(COsDeviceList& a_list, const OsDeviceListForm& a_form)
 {
     std::vector<OsUsbFind> devices;
-    // The model of the first record without a static address. The records of this model that have a
-    // static address are omitted (see OsDeviceListForm::omitsStaticAddressesOfFoundModel).
+    // The scanners of this model that have a static IP address are omitted.
     std::string found;
     for (const OsUsbFind& device : a_list.Walk()) {
         devices.push_back(device);

@@ -14,9 +14,8 @@
 #include "os/process/os_coschild.h"
 #include "os/process/os_cosprocess.h"
 
-// Adds an event to the file with the last events of the model. Returns false if another process has
-// already added the event. The file contains several events, because a process may be notified of
-// an event after the next one has happened.
+// Adds an event to the file with the last events of the model. Returns false if the file already
+// contains this event.
 static bool RecordEventIfNew(const std::string& a_model, std::string a_event)
 {
     constexpr int timeout = 5000;   // milliseconds

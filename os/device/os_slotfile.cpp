@@ -10,11 +10,10 @@
 
 static constexpr unsigned s_slotSize = 4096;
 static constexpr unsigned s_lockSize = 8;
-// The size of a new file, which has one slot. To get the number of slots in a file, Read divides
-// the size of the file by this number.
+// The size of a new file. With a smaller number, Read would find no slot in the file.
 static constexpr unsigned s_newFileSize = s_slotSize + 1;
-// The maximum number of slots in a file. It must not exceed 585, because Read divides the file
-// size by 4097, although each slot takes 4104 bytes with its lock area.
+// The maximum number of slots in a file. If a file had more than 585 slots, Read would miscount
+// them.
 static constexpr unsigned s_maxSlots = 512;
 
 namespace {

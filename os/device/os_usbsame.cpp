@@ -45,7 +45,7 @@ static bool CanBeSameNetwork(const OsUsbFind& a_known, const OsUsbFind& a_device
                                           strcmp(a_known.ssid.hex, a_device.ssid.hex) == 0);
 }
 
-// Returns true if a_device matches a_known according to OsSame::ENTRY. The caller has already
+// Returns true if a_device matches everything that a_known specifies. The caller has already
 // compared the vendor and the product.
 static bool MatchesEntry(const OsUsbFind& a_known, const OsUsbFind& a_device)
 {

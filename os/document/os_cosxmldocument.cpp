@@ -342,8 +342,8 @@ void Parser::RecordMixedContent(const char* a_contentEnd)
     while (++index < m_atoms.Count()) {
         const OsXmlAtom& atom = m_atoms[index];
         if (atom.type != OS_XML_TYPE_PROPERTY) {
-            // The open element has a child element. The content of the open element is then the
-            // complete text between its start tag and its end tag.
+            // If an element has child elements, its content is the complete text between its start
+            // tag and its end tag.
             open.data = GetOffset(begin);
             open.dataLength = static_cast<uint32_t>(a_contentEnd - begin);
             return;

@@ -15,7 +15,8 @@
 #include "os/document/os_cosxmltasktext.h"
 #include "os/process/os_costhread.h"
 
-// Contains the text of a COsXmlTask, or one text for each thread if the COsXmlTask has a name.
+// Contains the text that a COsXmlTask writes. If a_name isn't empty, each thread writes its own
+// text.
 class COsXmlTaskImpl {
 public:
     static constexpr const char* ms_noImplMessage = "m_posxmltaskimpl is null...";

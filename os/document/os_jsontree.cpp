@@ -324,7 +324,7 @@ bool OsJsonTree::SkipWhitespace()
     return *m_readPosition != '\0';
 }
 
-// Returns the position of m_readPosition, counted in characters and not in bytes.
+// Counts the UTF-8 characters before m_readPosition.
 int OsJsonTree::GetPositionInCharacters() const
 {
     return static_cast<int>(std::count_if(static_cast<const char*>(m_text.Get()), m_readPosition,

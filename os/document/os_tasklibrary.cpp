@@ -25,8 +25,8 @@ void OsTaskLibrary::Unload()
     m_file.SharedLibraryFree();
 }
 
-// Returns true if the library has returned this status for this command for the first time. The
-// caller must then call OsMoveExitHandlerToFront.
+// Returns true if the command in a_task returns the status in a_reply for the first time. In this
+// case, the library may have registered exit handlers.
 bool OsTaskLibrary::IsNewReply(std::string_view a_task, std::string_view a_reply)
 {
     const auto tag = [](std::string_view a_text, std::string_view a_begin) {

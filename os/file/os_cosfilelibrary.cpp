@@ -10,10 +10,9 @@
 #include "os/config/os_coscfg.h"
 #include "os/config/os_environment.h"
 
-// Returns the linker symbol of a member function whose only parameter is a pointer to the class
-// a_parameterClass. For example, "COsFile_Open" stands for the function
-// COsFile::COsFile_Open, and "Scope::COsFile_Open" for Scope::COsFile::COsFile_Open. Returns an
-// empty string if the name contains no underscore.
+// Returns the linker symbol of a member function with one parameter, a pointer to a_parameterClass.
+// The function's name begins with the name of its class: "COsFile_Open" stands for
+// COsFile::COsFile_Open.
 static std::string MangleHandlerName(const std::string& a_functionName,
                                      const std::string& a_parameterClass)
 {
@@ -32,11 +31,8 @@ static std::string MangleHandlerName(const std::string& a_functionName,
            part(function.substr(0, underscore)) + part(function) + "EP" + part(a_parameterClass);
 }
 
-// Returns the linker symbol of a function of the simulator, whose parameter is a SimCallback*.
-// a_functionName has the form "Class_Function", as in MangleHandlerName.
-//
-// Exception: for any class, "Class_Create" and "Class_Destroy" stand for the global functions
-// CSimTolvane_Create and CSimTolvane_Destroy.
+// Returns the linker symbol of a function of the simulator. The function "Create" of any class is
+// always CSimTolvane_Create, and "Destroy" is CSimTolvane_Destroy.
 static std::string MangleSimulatorFunctionName(const std::string& a_functionName)
 {
     const size_t colons = a_functionName.find("::");

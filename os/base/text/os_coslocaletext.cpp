@@ -37,9 +37,8 @@ bool IsCharacter(uint32_t a_value) { return !OsIsSurrogate(a_value) && a_value <
 // Each character becomes one element. In a 16-bit destination, a character above U+FFFF would need
 // two elements, so it is an error.
 //
-// In a wide destination, the number of free elements must be greater than the number of bytes that
-// the character has in UTF-8, although only one element is written. This is part of the exported
-// interface, so don't change it.
+// In a wide destination, 3 elements must be free for a character that has 2 bytes in UTF-8,
+// although it only fills one. This is part of the exported interface, so don't change it.
 template <class Unit>
 int ConvertFromUtf8(Unit* a_dst, int a_size, const char* a_src)
 {

@@ -16,11 +16,10 @@ constexpr size_t s_noLimit = SIZE_MAX; // the value of a_count for the complete 
 
 // The log messages of a function, as formats for printf.
 struct LogFormats {
-    // Logged if an argument is null or 0. The placeholders stand for the arguments of the function,
-    // in their order.
+    // Logged if an argument is null or 0, for example "SStrCpy failed...%p %zu %p".
     const char* missing;
-    // Logged if the text is too long for a_dst. The placeholder stands for this text or, in
-    // functions that format text, for the format string.
+    // Logged if the text is too long, for example "SStrCpy failed...<%.*s>". Functions that format
+    // text log the format string instead: "SStrPrintf failed...<%s>".
     const char* overflow;
 };
 
