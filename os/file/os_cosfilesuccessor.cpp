@@ -17,11 +17,7 @@ namespace fs = std::filesystem;
 namespace {
 
 // Returns the absolute path of the file or folder to replace. If a_target is a trusted symbolic
-// link to a file (see OsHasUntrustedSymlink), returns the path of that file, so that the link isn't
-// replaced.
-//
-// Keeps all other links in the path, because OsSetSharedFileMode chooses the permissions of a new
-// file by its path.
+// link to a file, returns the path of that file.
 std::string GetPathToReplace(const std::string& a_target, bool a_isFile)
 {
     char resolved[PATH_MAX];
@@ -30,6 +26,8 @@ std::string GetPathToReplace(const std::string& a_target, bool a_isFile)
         realpath(a_target.c_str(), resolved) != nullptr) {
         return resolved;
     }
+    // Don't resolve links to folders, because OsSetSharedFileMode recognizes a shared folder by its
+    // path.
     return fs::absolute(a_target);
 }
 

@@ -77,11 +77,9 @@ bool OsFileWatch::AddInotifyWatches()
     if (m_file.empty()) {
         return hasFolder;
     }
-    // Watch the file itself, too, because watching its folder doesn't reveal changes that are made
-    // through a hard link in another folder.
+    // Watch the file itself, too. It can also be changed through a hard link in another folder.
     //
-    // If the folder isn't readable, it can't be watched. In this case, IN_ATTRIB makes the watch of
-    // the file report that the file was deleted or replaced.
+    // If the folder can't be watched, IN_ATTRIB reveals that the file was deleted or replaced.
     const std::string file = m_folder + m_file;
     struct stat state;
     inotify_add_watch(m_inotify.Get(), file.c_str(), hasFolder ? mask : mask | IN_ATTRIB);

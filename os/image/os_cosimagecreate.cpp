@@ -119,8 +119,8 @@ EOSSTS COsImageImpl::Write(const OsImageRequest& a_request, std::string_view a_i
         return OS_STS_FAILED;
     }
     std::string packed;
-    // Remove the padding of uncompressed rows. A JFIF file contains a JPEG stream, which has no
-    // rows.
+    // Remove the padding of uncompressed rows. The data for a JFIF file are always compressed,
+    // whatever m_image.compression says.
     const bool hasRows =
         m_image.compression == OS_IMAGECOMPRESSION_NONE && m_format != OS_IMAGEFILEFORMAT_JFIF;
     if (hasRows && !m_image.Pack(&a_imageData, &packed)) {

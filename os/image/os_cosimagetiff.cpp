@@ -213,7 +213,7 @@ bool COsImageImpl::WriteTiffPage(OsImageOutput* a_output, uint64_t a_fileOffset,
         OS_LOG_SEVERE("a TIFF file can't have more than 4 GB...<%s>", m_fileName.c_str());
         return false;
     }
-    // For the first page, GetHeaderData must also return the header of the file.
+    // The first page includes the header of the file.
     m_pageOffset = a_fileOffset == g_osTiffFileHeader.size() ? 0 : a_fileOffset;
     m_headerBytes = a_fileOffset + header.size() - m_pageOffset;
     return a_output->WriteBytes(header) && a_output->WriteBytes(a_imageData);

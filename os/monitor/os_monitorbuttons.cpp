@@ -347,12 +347,11 @@ EOSSTS OsMonitorButtons::UpdateOcpLaunchpad(void* a_file)
     std::ignore = static_cast<COsFile*>(a_file)->MonitorGetInfo(&isOpening, nullptr, 0, nullptr,
                                                                 nullptr, &buttons);
     auto* const self = static_cast<OsMonitorButtons*>(buttons);
-    // When the watch is started, this process has already locked the scanner.
+    // While the scanner is being opened, it is already locked.
     if (!self->UpdateOcp(!isOpening)) {
         OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: UpdateOcp failed...");
         if (!isOpening) {
-            // Wake COsMonitorCache::MonitorUntilReplaced, which closes the scanner and starts
-            // again.
+            // Wake the button monitor, which closes the scanner and tries to open it again.
             self->m_thread.SetEvent(1);
         }
     }

@@ -194,7 +194,6 @@ void OsMonitorClient::OnEvent(const std::string& a_text)
     const std::string event = OsToLower(OsJsonText(json, "Event"));
     const std::string source = OsToLower(OsJsonText(json, "Source"));
     m_notifier.SetUserName(OsJsonText(json, "username"));
-    // The event "monitoring" is passed on even if it is old.
     if (event == "monitoring") {
         m_isMonitoringReported = true;
     } else {

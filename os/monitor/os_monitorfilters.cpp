@@ -125,8 +125,7 @@ static bool HasFilters(const std::string& a_folder)
     return hasFilters;
 }
 
-// Deletes the folders of earlier versions, unless they are still used. If the filters in a_legacy
-// are still needed, copies them to a_folder first.
+// a_legacy is the folder in which earlier versions stored the filters.
 static void MoveLegacyFilters(const fs::path& a_legacy, const fs::path& a_folder)
 {
     std::error_code error;

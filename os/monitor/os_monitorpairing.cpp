@@ -65,7 +65,7 @@ private:
     const std::string m_filterPath = OsFilterFolderPath() + "/" + m_model + ".filter";
     // The device list that the scanner service writes for clients.
     const std::string m_serviceListPath = OsFilePathForClients(".pnp.list");
-    // The path of the files below, without extension.
+    // The following files have this path, each with its own extension.
     const std::string m_basePath = OsScannerServiceFilePath("filters", m_model);
     // The lock file, which a program keeps locked while it sets up a scanner. If the program is
     // killed, the system releases the lock.
@@ -132,8 +132,7 @@ ScannerSetup::ScannerSetup(COsDeviceList& a_supportedDevices, const OsFilterChan
     if (m_hasSetupLock && isMarked) {
         RestorePreviousFilter(m_basePath);
     } else if (m_hasSetupLock) {
-        // The lock file didn't exist, so no setup was interrupted. If there is a copy of an earlier
-        // filter, it may be outdated.
+        // Delete an outdated copy of the filter, so that the destructor doesn't restore it.
         OsDeleteFile(m_previousFilterPath);
     }
 }
@@ -182,7 +181,7 @@ EOSSTS ScannerSetup::Remove()
     return OsPathExists(m_filterPath) ? OS_STS_FAILED : OS_STS_SUCCESS;
 }
 
-// Stores the image and the text that the scanner's panel shows for this user.
+// Writes two files: the image and the text that the scanner's panel shows for this user.
 void ScannerSetup::StorePanelDisplay()
 {
     const std::string& image = m_change.displayImage;
@@ -259,14 +258,14 @@ EOSSTS ScannerSetup::ApplyGivenDevices()
 {
     std::string devices = m_change.deviceListXml;
     ClearElements(&devices, "adapterindex");
-    // Remove the address and similar values, unless the scanner itself provides the Wi-Fi network.
+    // <ssidadhoc> is true if the scanner itself provides the Wi-Fi network.
     if (!ContainsText(devices, "<ssidadhoc>true</ssidadhoc>")) {
         for (const char* const name :
              {"devicefilename", "nicfriendlyname", "nicguid", "ssidname", "ssidnamehex", "ipv4"}) {
             ClearElements(&devices, name);
         }
-        // Remove the ports, because scanners announce them. Scanners at configured addresses don't,
-        // so keep their ports in the filter.
+        // Keep the network ports of scanners at configured addresses. Other scanners announce their
+        // ports.
         if (!ContainsText(devices, "<staticip>")) {
             ClearElements(&devices, "lockportin");
             ClearElements(&devices, "lockportout");

@@ -38,8 +38,7 @@ void OsMonitorPnpClient::HandleDevice(const std::string& a_entry)
     OsUsbFind device = OsParseDeviceIdentity(a_entry);
     device.eosusbwire =
         device.eosusbwire == OS_USBWIRE_UNDEFINED ? OS_USBWIRE_USB : device.eosusbwire;
-    // In this monitor, m_chosenDevices describes the devices of the installed models that use the
-    // scanner service. Ignore other devices.
+    // Despite its name, m_chosenDevices contains all supported devices here.
     if (!m_chosenDevices.Find(device)) {
         return;
     }
@@ -73,7 +72,7 @@ void OsMonitorPnpClient::HandleButton(const std::string& a_entry)
     }
 }
 
-// Clients expect these messages with line breaks, unlike those of OsMonitorClient.
+// Clients expect the line breaks in these messages.
 void OsMonitorPnpClient::SendEvent(const char* a_event, const std::string& a_elements)
 {
     m_notifier.SendMessage("<callback>\n\t" + OsXmlCreateElement("event", a_event) + "\n\t" +

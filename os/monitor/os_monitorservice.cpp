@@ -69,7 +69,7 @@ OsMonitorService::~OsMonitorService()
 static void DeleteListFiles(COsDeviceList& a_chosenDevices)
 {
     for (const char* const name : {"usb.list", "net.list", "nic.list", "*.pnp.list", "*.events"}) {
-        // UpdateFile deletes these files, because its second argument is null.
+        // Without a list to write, UpdateFile deletes the files.
         std::ignore = COsDeviceList::UpdateFile(name, nullptr, {}, &a_chosenDevices);
     }
 }

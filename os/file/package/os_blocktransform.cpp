@@ -39,19 +39,16 @@ struct OsRotationTables {
     // The start of each valley. A valley is a rotation that is smaller than the previous and the
     // next rotation. The starts are in descending order, but 0, if present, comes first.
     std::vector<uint32_t> valleys;
-    // The same starts as in `valleys`, but in the alphabetical order of the rotations. sorted[0] is
-    // unused.
+    // The starts of the valleys, in the alphabetical order of the valleys. sorted[0] is unused.
     std::vector<uint32_t> sorted;
     // sortedEnd[s] is the index in `sorted` of the last valley that begins with the symbol s or a
     // smaller one.
     std::vector<uint32_t> sortedEnd;
-    // Example: a valley starts at the position 10. lengths[5] is the distance to the next valley,
-    // and numbers[5] is the number of this valley (see NumberValleys). No valley starts at the
-    // position 11, because valleys are at least two positions apart.
+    // For a valley that starts at p, lengths[p / 2] is the distance to the next valley, and
+    // numbers[p / 2] is the number of the valley. Two valleys never start side by side.
     std::vector<uint32_t> lengths;
     std::vector<uint32_t> numbers;
-    // The numbers of the valleys, in the order in which the valleys follow each other. The numbers
-    // are stored twice in succession (see Text).
+    // The text for the next level of the recursion. It consists of the numbers of the valleys.
     std::vector<uint32_t> text;
 };
 
@@ -66,8 +63,8 @@ struct Text {
     uint32_t alphabet; // every symbol is less than this
 };
 
-// Finds the valleys of a text, and counts its high and low rotations by their first symbol. The
-// start of this file explains these terms.
+// Finds the valleys of a text. The start of this file explains what a valley is. Also counts the
+// rotations that begin with each symbol.
 template <class Symbol>
 void FindValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
 {
@@ -96,8 +93,7 @@ void FindValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
     a_tables.valleys.resize(valleys);
 }
 
-// For each symbol, reserves room in a_tables.highs and a_tables.lows for the rotations that begin
-// with it. Call FindValleys first, because it counts these rotations.
+// Divides a_tables.highs and a_tables.lows into one group for each symbol. Call FindValleys first.
 void ComputeGroupBounds(OsRotationTables& a_tables)
 {
     const size_t alphabet = a_tables.highEnd.size();
@@ -116,8 +112,8 @@ void ComputeGroupBounds(OsRotationTables& a_tables)
     a_tables.lows.resize(low);
 }
 
-// Sorts all rotations, based on the order of the valleys in a_tables.sorted. The start of this file
-// explains what valleys are, and how this method (a sweep) works.
+// Uses the order of the valleys in a_tables.sorted to sort all rotations. The start of this file
+// explains this sweep.
 //
 // Calls a_visit for each rotation, from the largest to the smallest, with three arguments: the
 // start of the rotation, the symbol before this start, and whether the rotation is a valley.
@@ -166,7 +162,6 @@ void SortRotationsFromValleys(const Text<Symbol>& a_text, OsRotationTables& a_ta
     }
 }
 
-// Sorts the valleys (see the start of this file) by their first symbol only.
 template <class Symbol>
 void SortValleysByFirstSymbol(const Text<Symbol>& a_text, OsRotationTables& a_tables)
 {
@@ -182,9 +177,8 @@ void SortValleysByFirstSymbol(const Text<Symbol>& a_text, OsRotationTables& a_ta
     }
 }
 
-// Assigns a number to each valley (see the start of this file) in sorted order. Valleys with the
-// same text up to the next valley get the same number. Returns how many different numbers there
-// are.
+// Numbers the valleys in sorted order. Valleys with the same text up to the next valley get the
+// same number. Returns how many different numbers there are.
 template <class Symbol>
 uint32_t NumberValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
 {
@@ -212,8 +206,8 @@ uint32_t NumberValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
 
 using Levels = std::vector<std::unique_ptr<OsRotationTables>>;
 
-// Sorts the valleys of a text (see the start of this file). Pass the result to
-// SortRotationsFromValleys. a_depth is the depth of the recursion, which starts at 0.
+// Sorts the valleys of a text. Pass the result to SortRotationsFromValleys. a_depth is 0, except in
+// recursive calls.
 template <class Symbol>
 OsRotationTables& SortValleys(const Text<Symbol>& a_text, Levels& a_levels, size_t a_depth)
 {
@@ -225,8 +219,8 @@ OsRotationTables& SortValleys(const Text<Symbol>& a_text, Levels& a_levels, size
     ComputeGroupBounds(level);
     SortValleysByFirstSymbol(a_text, level);
     const uint32_t count = static_cast<uint32_t>(level.valleys.size());
-    // The lambda may overwrite level.sorted, because SortRotationsFromValleys has read it
-    // completely before the first call.
+    // SortRotationsFromValleys reads level.sorted completely before it calls the lambda. So the
+    // lambda may overwrite level.sorted.
     uint32_t row = count;
     SortRotationsFromValleys(a_text, level, [&](uint32_t a_start, uint32_t, bool a_isValley) {
         level.sorted[row] = a_start;
@@ -307,8 +301,8 @@ uint32_t OsBlockTransform::BWTTransform(uint8_t* a_out, const uint8_t* a_block, 
 // Example: the original block is "ban". Its sorted rotations are "anb", "ban" and "nba". a_bytes
 // contains their last bytes, "bna". a_row is 1, the index of "ban".
 //
-// m_nextRows leads from each rotation to the one that starts one byte later: from "ban" to "anb",
-// then to "nba", and then back to "ban". The last bytes of these three are the original block.
+// The last loop visits the rotations "anb", "nba" and "ban", in this order. Their last bytes are
+// the original block.
 bool OsBlockTransform::BWTUntransform(uint8_t* a_out, const uint8_t* a_bytes, uint32_t a_length,
                                       uint32_t a_row)
 {

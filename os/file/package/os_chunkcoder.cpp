@@ -102,8 +102,8 @@ uint32_t PackBits(uint8_t* a_out, const uint8_t* a_in, size_t a_length)
         if (*control != 0) {
             open();
         }
-        // Example: "aaaab" becomes a group for "aaa" and a group for "ab". The file format requires
-        // that the last 'a' is in the second group.
+        // The file format requires that "aaaab" is split into "aaa" and "ab", not into "aaaa" and
+        // "b".
         const uint8_t* const first = a_in++;
         while (end - a_in > 1 && a_in[0] == a_in[1] && a_in - first < s_maxGroupSize) {
             ++a_in;

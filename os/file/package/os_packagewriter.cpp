@@ -178,8 +178,8 @@ EOSSTS OsPackageWriter::AddFile(OsPackageEntry a_entry, COsFile& a_content,
 
 EOSSTS OsPackageWriter::Finish(uint64_t a_uncompressedBytes, bool a_overwrite)
 {
-    // After m_endOffset, there may be a part of a file that could not be read completely.
-    // SetEndOfFile deletes it.
+    // SetEndOfFile cuts off incomplete data after m_endOffset. Such data can remain if a file could
+    // not be read.
     const bool isWritten =
         m_file.SetFilePointer64(OS_FILEPOINTER_START, m_endOffset) == OS_STS_SUCCESS &&
         m_file.SetEndOfFile() == OS_STS_SUCCESS &&

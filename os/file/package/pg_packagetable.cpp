@@ -19,7 +19,7 @@ enum PackageField : size_t {
     PACKAGEDESCRIPTION = 8,
     PACKAGEVERSION = 72
 };
-// The positions of the fields in each further record, which describes a file.
+// The positions of the fields in a record that describes a file.
 enum FileField : size_t {
     NAME = 0,
     TYPE = 64,
