@@ -57,8 +57,7 @@ static constexpr std::array<BitCode, 256> s_otherCodes = CreateHuffmanCodes(s_ot
 static constexpr uint8_t s_endOfBlock = 0x00;
 static constexpr uint8_t s_sixteenZeros = 0xF0;
 
-// Returns the factor by which Transform multiplies the coefficient of a frequency. m_factors
-// removes this factor again.
+// Returns the factor by which Transform multiplies the coefficient of a frequency.
 static double GetTransformScale(int a_frequency)
 {
     return a_frequency == 0 ? 1 : std::cos(a_frequency * M_PI / 16) * M_SQRT2;

@@ -52,14 +52,15 @@ static const CommandRule* Find(std::string_view a_task)
     return order == std::end(s_commandRules) ? nullptr : order;
 }
 
-// Commands that aren't in the table are allowed while the interface is open. While the lamps are
-// warming up, the driver may send <scanbegin> again.
+// Returns true if s_commandRules allows the command now. A command without a rule is allowed
+// between <interfaceopen> and <interfaceclose>.
 bool IsCommandAllowed(const ComponentState& a_state, std::string_view a_command)
 {
     const CommandRule* const order = Find(a_command);
     if (order == nullptr) {
         return a_state.HasStartedAllStates(OPEN);
     }
+    // While the lamps are warming up, the driver may send <scanbegin> again.
     const unsigned bars = a_state.HasStartedAllStates(WARMUP) ? order->forbiddenStates & ~SCAN
                                                               : order->forbiddenStates;
     return a_state.HasStartedAllStates(order->requiredStates) &&

@@ -46,8 +46,7 @@ static void DrawRulers(Canvas* a_canvas, const Page& a_page)
     }
 }
 
-// Draws a paragraph of text. Returns the y position for the next item on the page, like DrawTable,
-// DrawGraySteps and DrawColorPatches.
+// Draws a paragraph of text. Returns the y position for the next item on the page.
 static int DrawParagraph(Canvas* a_canvas, int a_y, int a_width, std::string_view a_text)
 {
     const auto maxLength = static_cast<size_t>(a_width / Canvas::GetTextWidth(s_letters, "n"));

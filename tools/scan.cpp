@@ -99,8 +99,8 @@ static void Save(const std::string& a_imageReport, int a_pageNumber, const fs::p
     std::ifstream pixels;
     pixels.rdbuf()->pubsetbuf(piece.data(), piece.size());
     pixels.open(ReadElement(a_imageReport, "imagefilename"), std::ios::binary);
-    // This operator reports an error only if it can't write anything, so the end of the image is
-    // checked below.
+    // This operator may write only a part of the image without reporting an error. So check below
+    // whether the whole image was written.
     page << pixels.rdbuf();
     if (!page.flush() || pixels.peek() != EOF) {
         const std::string reason = strerror(errno);

@@ -192,8 +192,8 @@ bool COsUsbHttpImpl::IsScannerSharedByComputers()
     return strcasecmp(m_userMode.c_str(), "MULTI") == 0;
 }
 
-// Registers this computer with the scanner (see COsUsbHttp::PostApiScannerEvent). Sets
-// *a_hasPairingResult to true if the returned status also shows whether a pairing was successful.
+// Registers this computer with the scanner (see COsUsbHttp::PostApiScannerEvent). The setup program
+// gets the result only if this function sets *a_hasPairingResult to true.
 EOSSTS COsUsbHttpImpl::RegisterButtons(const Pairing& a_pairing, bool a_sendsButtons,
                                        bool a_evenIfUnchanged, bool* a_hasPairingResult)
 {

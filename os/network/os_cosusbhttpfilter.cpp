@@ -18,7 +18,7 @@ static void ReplaceAll(std::string* a_text, std::string_view a_what, std::string
     }
 }
 
-// Replacements that clean up the white space in a filter. Their order matters.
+// Replacements that clean up the white space in an XML list of scanners. Their order matters.
 static constexpr struct {
     std::string_view what;
     std::string_view with;

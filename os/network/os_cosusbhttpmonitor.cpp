@@ -215,9 +215,8 @@ EOSSTS COsUsbHttpImpl::MonitorNetwork()
     return OS_STS_DISCONNECTED;
 }
 
-// Returns true while the file "logout" exists, which means that the user is logged out. When the
-// file appears, also deletes the registration of this computer. If the configuration doesn't enable
-// this file, always returns false.
+// Returns true if the file "logout" shows that the user is logged out. When this file appears, also
+// unregisters this computer from the scanner.
 bool COsUsbHttpImpl::UnregisterIfLoggedOut()
 {
     const bool isLoggedOut = COsCfg::GetLong(OS_CFGTAG_FORCE_HTTP_EVENT_LOGOUT_SUPPORTED, 0) != 0 &&

@@ -51,9 +51,7 @@ const char* TranslateKeyword(std::span<const Keyword> a_words, const std::string
     return a_fallback.scannerKeyword;
 }
 
-// Returns an image file in Base64, or an empty string if the user a_reader may not read the file.
-// a_reader is the owner of the .buttons file, who could otherwise show private images of other
-// users.
+// Returns an image file in Base64, or an empty string if the user a_reader can't read the file.
 std::string ReadImageAsBase64(const std::string& a_path, uid_t a_reader)
 {
     OsFd file;

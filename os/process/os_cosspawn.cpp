@@ -323,8 +323,7 @@ EOSSTS COsThread::SpawnRead(unsigned char* a_buffer, unsigned a_size, unsigned* 
 {
     return OsCallImpl(m_child, &COsSpawnImpl::Read, a_buffer, a_size, a_read, a_milliseconds);
 }
-// If memory is short, returns OS_STS_FAILED instead of OS_STS_NOROOM. Callers would understand
-// OS_STS_NOROOM as a line that is too long, and repeat the call for ever.
+// If memory is short, returns OS_STS_FAILED. OS_STS_NOROOM would mean that the line is too long.
 EOSSTS COsThread::SpawnReadLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
                                 int a_milliseconds)
 {

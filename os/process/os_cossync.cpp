@@ -267,8 +267,7 @@ void COsSyncImpl::Close()
     m_mode = OS_SYNCMODE_UNDEFINED;
 }
 
-// Removes this object from the file in which processes share its event or mutex. Also deletes the
-// file if this is the last remaining object that has called EventCreate or MutexCreate.
+// Removes this object from the file in which processes share its event or mutex.
 void COsSyncImpl::Unregister()
 {
     m_isRegistered = false;
@@ -327,8 +326,8 @@ EOSSTS COsSyncImpl::EventReset()
     return OS_STS_SUCCESS;
 }
 
-// Resets the event a_flag if it is set, or claims the mutex a_flag if it is free. Returns false if
-// neither is possible.
+// Tries to acquire a_flag, which is an event or a mutex. An event can be acquired if it is set, and
+// is then reset.
 bool COsSyncImpl::TryAcquire(OsSyncFlag& a_flag)
 {
     if (a_flag.type != static_cast<uint64_t>(m_type)) {
@@ -347,7 +346,8 @@ OsSyncFlag* COsSyncImpl::TryAcquireAny(bool a_isNameReturned)
     if (TryAcquire(own)) {
         return &own;
     }
-    // To release another mutex of the group, the caller needs its name.
+    // Don't claim a different mutex if the caller doesn't get its name. The caller couldn't release
+    // this mutex.
     if (m_mode == OS_SYNCMODE_CREATE && (m_type == OS_SYNCTYPE_EVENT || a_isNameReturned)) {
         for (unsigned i = OsSyncGroup::ms_maxFlags; i-- > 0;) {
             if (TryAcquire(m_group->flags[i])) {

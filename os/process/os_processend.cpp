@@ -16,9 +16,8 @@ enum class Process { RUNS, EXITS, UNLOADS };
 std::atomic<Process> s_processPhase = Process::RUNS;
 
 std::atomic<void (*)()> s_exitFunction = nullptr;
-// How many more times OsRegisterExitHandler may register RunExitHandler. The exit handler that was
-// registered last runs first, so each registration puts RunExitHandler before the handlers of other
-// libraries. The limit keeps the list of exit handlers short.
+// How many more times OsRegisterExitHandler may register RunExitHandler. Other libraries may have
+// registered exit handlers since the last time, and RunExitHandler must run before them.
 std::atomic<int> s_registrationsLeft = 1;
 
 // Removes the exit function in a forked child, which must not close what its parent process has

@@ -96,8 +96,6 @@ void RemoveAllArgumentsVariables() OS_REQUIRES(s_lock)
     }
 }
 
-// Returns true if a_entry is an environment variable that contains the <arguments> text: the common
-// variable for all threads, or the variable of a single thread (see GetThreadVariableName).
 bool IsArgumentsVariable(std::string_view a_entry)
 {
     return OsIsEnvVariableNamed(a_entry, s_argumentsVariable) ||

@@ -81,9 +81,8 @@ OS_CATCH(false)
 
 const char* COsCfg::GetVersion() const { return OsCallImpl(m_impl, &COsCfgImpl::GetVersion); }
 
-// Sets m_versionText, the version that COsCfg::GetVersion returns. Normally, this is the version in
-// the resources of the library. If const.ini changes the major or minor version of the program
-// (m_version), the configured version is used instead.
+// Sets the version that COsCfg::GetVersion returns. Usually, this is the version of this library,
+// but const.ini can specify another version.
 void COsCfgImpl::SetLibraryVersion()
 {
     char text[32] = {};

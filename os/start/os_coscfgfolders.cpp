@@ -143,8 +143,8 @@ void COsCfgImpl::SetDesktopFolder(const std::string& a_fallbackFolder, bool a_al
         const OsGuard guard(m_desktopLock);
         m_desktopFolder = &m_strings.emplace_front();
     }
-    // Finding the path of the desktop folder can take long. If HOME is set, GetDesktopFolder
-    // certainly returns a path, so a placeholder is enough until this path is needed.
+    // Finding the desktop folder can take long, so normally wait until its path is needed. If HOME
+    // isn't set, search now, because there may be no desktop folder.
     const char* const desktop = getenv("HOME") != nullptr ? ms_unknownDesktop : GetDesktopFolder();
     SetFolderWithoutCopyingPath({OS_CFGTAG_DESKTOP_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY_REAL},
                                 desktop);

@@ -39,8 +39,7 @@ const std::string& OsGetOwnLibraryPath()
     return s_path;
 }
 
-// Returns false if this code is part of a program. In the list of loaded modules, the program has
-// an empty name.
+// Returns false if this code is part of a program. The name of the module is then empty.
 bool COsCfg::IsLibrary()
 {
     return GetLibraryModule() != nullptr && *GetLibraryModule()->l_name != '\0';

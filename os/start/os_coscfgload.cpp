@@ -41,7 +41,7 @@ bool IsProgramPathKey(const std::string& a_key)
     });
 }
 
-// Returns an address that an element of a_xml contains as a hexadecimal number.
+// Returns a memory address that an element of a_xml contains as a hexadecimal number.
 template <class T>
 T ReadAddressElement(const char* a_xml, const char* a_element)
 {
@@ -157,10 +157,10 @@ EOSSTS COsCfgImpl::LoadFile(const char* a_path)
     return OS_STS_SUCCESS;
 }
 
-// Sets the configuration values for folders again, because SetDefaults has cleared them. Of these
-// values, const.ini can change only the desktop folder.
+// Sets the configuration values for folders again, because SetDefaults has cleared them.
 void COsCfgImpl::RestoreFolderValues()
 {
+    // const.ini may contain another desktop folder.
     const std::string desktop = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DESKTOP_DIRECTORY);
     if (!desktop.empty()) {
         SetFolder({OS_CFGTAG_DESKTOP_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY_REAL}, desktop);
@@ -254,7 +254,7 @@ void COsCfgImpl::SetHostProcessValues()
         flag(OS_CFGTAG_APPLICATION_RAVEXE);
     }
 
-    // For the scanner service, use its own path, even if another program has started the service.
+    // The scanner service uses its own path, not the path of the program that has started it.
     const bool isOwn = m_application.empty() || host.find("vuscannerservice") != std::string::npos;
     std::string program = isOwn ? self : m_application;
     std::replace(program.begin(), program.end(), '\\', '/');

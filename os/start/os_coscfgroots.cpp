@@ -68,8 +68,8 @@ RootOverrides FindRootOverrides()
         std::ignore = COsCfg::SetEnv(variable, found.root.c_str()); // for child processes
         return found;
     }
-    // The environment variable TAV_OVERRIDEINI contains a root path, or the path of an INI file
-    // that contains a root path (see RootOverrides).
+    // TAV_OVERRIDEINI is the path of a folder that the driver uses instead of "/", or the path of
+    // an INI file that names this folder.
     const std::string inherited = GetEnvVariable(variable);
     std::error_code ignored;
     found.root = fs::is_directory(inherited, ignored) ? NormalizeRootPath(inherited)

@@ -82,11 +82,7 @@ std::string GetResourceVersion(const char* a_file, const char* a_resource)
     return status != OS_STS_SUCCESS || *text == '\0' ? "(none)" : text;
 }
 
-// Returns a line with the path of this library and the address at which it is loaded. If this code
-// is linked into a program, the line contains the path of the program instead.
-//
-// The line also contains the version of the installation medium, the version in the configuration,
-// and the versions in the resources.
+// Returns a line for the log with the path and the versions of this library or program.
 std::string FormatProgramOrLibraryLine()
 {
     const bool isLibrary = COsCfg::IsLibrary();

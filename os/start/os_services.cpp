@@ -96,8 +96,8 @@ int GetKeywordNumber(const std::string& a_keyword, std::initializer_list<const c
     return 0;
 }
 
-// Returns a_name, the unique name of the program. If a_name starts with '*', returns the file name
-// of this library instead, in lower case and without the extension or the ending "wia.dll".
+// Returns a_name. If a_name starts with '*', returns the name of this library instead, such as
+// "scancore".
 std::string ResolveUniqueName(const std::string& a_name)
 {
     if (!a_name.starts_with('*')) {
@@ -259,13 +259,11 @@ void PublishChildArguments(const StartArguments& a_arguments)
     const char* root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
     const bool force = a_arguments.forceSetAccess;
     if (*root == '\0') {
-        // The configuration couldn't be loaded. Don't replace the <arguments> text that a parent
-        // process may have passed in environment variables.
-        return;
+        return; // the configuration couldn't be loaded, so the folders are unknown
     }
     if (!a_arguments.IsUtilityProgram()) {
-        // Delete the old <arguments> text, including that of a parent process, because
-        // OsServicesSetArguments doesn't always create a new one.
+        // Delete the old <arguments> text from the environment, because the code below doesn't
+        // always replace this text.
         COsCfg::OsCfgServicesArgumentsClear(OS_CFGCLEAR_VARIABLES | OS_CFGCLEAR_INHERITED);
         const bool isDriver = a_arguments.entity == OS_CFGENTITY_DRIVER;
         const char* model = isDriver ? COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) : "";

@@ -6,15 +6,13 @@
 #include "os/usb/os_cosusbimpl.h"
 
 // Registers OnUsbEvent, which OpenUSB calls when a USB device was plugged in or removed.
-//
-// The registration waits until a running OnUsbEvent has returned. There would be a deadlock if
-// OnUsbEvent waited for m_lock, which the caller holds. So OnUsbEvent ignores all events until
-// m_isListening is set.
 void COsUsbImpl::StartWatchingUsbConnections()
 {
     if (!m_isListening) {
         m_usb->openusb_set_event_callback(m_usb->GetHandle(), USB_ATTACH, OnUsbEvent, this);
         m_usb->openusb_set_event_callback(m_usb->GetHandle(), USB_REMOVE, OnUsbEvent, this);
+        // Set this last. If OnUsbEvent handled events during the registration, there could be a
+        // deadlock.
         m_isListening = true;
     }
 }

@@ -16,8 +16,8 @@ namespace {
 constexpr int s_retryPauseMs = 1000; // milliseconds to wait before the scanner is asked again
 constexpr int s_busyRetries = 2;
 constexpr int s_offlineRetries = 2;
-// The maximum number of attempts while the scanner is waking up. The scanner also reports a limit,
-// but this may be wrong.
+// The maximum number of times that the request to lock the scanner is repeated while the scanner is
+// waking up.
 constexpr int s_maxWakingAttempts = 300;
 
 // The names of the pipes in the scanner's inquiry report.

@@ -241,8 +241,8 @@ EOSSTS OsUsbCable::AssignEndpoints(openusb_devid_t a_devid, const usb_config_des
     return OS_STS_SUCCESS;
 }
 
-// Assigns an endpoint to the pipe in a_pipes that is configured with the number of this endpoint.
-// If the scanner sends events on a bulk endpoint, this endpoint is assigned to the interrupt pipe.
+// Assigns a_endpoint to the pipe that has the same endpoint number in a_pipes. An endpoint for
+// events is always assigned to the interrupt pipe.
 void OsUsbCable::AssignEndpointToPipe(const usb_endpoint_desc& a_endpoint, OsUsbPipes* a_pipes)
 {
     enum : uint8_t { BULK = 2, INTERRUPT = 3, IN = 0x80 };

@@ -62,9 +62,9 @@ void OsUsbInterrupt::Cancel()
     CancelReadAndWait();
 }
 
-// Ends a running read, and waits up to 5 seconds until the buffer is free. Has no effect in the
-// callback for an event. Cancels the read repeatedly, because a read that is just starting may miss
-// the first cancel.
+// Ends a running read, and waits up to 5 seconds until the buffer is free. Does nothing on the
+// thread that reads the events. Cancels the read repeatedly, because a read that is just starting
+// may miss the first cancel.
 void OsUsbInterrupt::CancelReadAndWait()
 {
     if (m_threadId == COsThread::GetThreadId()) {

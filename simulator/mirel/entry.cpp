@@ -155,7 +155,7 @@ static Mirel& GetMirel()
     return mirel;
 }
 
-// Creates the component when the library is loaded, so that its script is executed at once.
+// Creates the component when the library is loaded, and not when the first task arrives.
 [[maybe_unused]] static const Mirel& s_mirel = GetMirel();
 
 SIMULATOR_EXPORT const char* MirEntry(const char* a_task) { return GetMirel().ProcessTask(a_task); }
