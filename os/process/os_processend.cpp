@@ -81,6 +81,7 @@ void RunExitHandler()
 void OsRegisterExitHandler(void (*a_exitFunction)())
 {
     s_exitFunction = a_exitFunction;
+    // Without this limit, each task of the host process would add another exit handler.
     if (s_registrationsLeft > 0) {
         --s_registrationsLeft;
         std::atexit(RunExitHandler);

@@ -183,6 +183,7 @@ EOSSTS OsScannerLock::EvaluateLockReply(const std::string& a_reply, const OsUsbF
         const long count = GetReplyNumber(a_reply, "wakingcount");
         const long most = GetReplyNumber(a_reply, "wakingmax");
         OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceLock: waking...<%ld> <%ld>", count, most);
+        // The scanner may report wrong numbers, so Acquire also limits the attempts.
         if (count - 3 < most) {
             return OS_STS_STARTING;
         }
