@@ -144,8 +144,8 @@ public:
     {
         return WriteSetting("E", [](Bin& a_bin) {
             std::string text = CreateNumberElements('d', {a_bin.access, a_bin.numbers["default"]});
-            // "f" elements contain the supported values. "g" elements contain those that can be
-            // chosen at first.
+            // "f" elements contain the supported values. If there are "g" elements, only their
+            // values can be chosen at first.
             for (const auto& [list, name] :
                  {std::pair{"defaultenum", "f"}, {"currentenum", "f"}, {"chosenenum", "g"}}) {
                 for (const int value : a_bin.lists[list]) {

@@ -86,7 +86,7 @@ EOSSTS COsSocketChannel::Read(void* a_buffer, size_t a_size, size_t* a_read,
         return OS_STS_FAILED;
     }
     const EOSSTS status = Receive(a_buffer, a_size, a_read, a_options.milliseconds);
-    // COsSocket::ReadString must return OS_STS_NOTOPEN after a timeout.
+    // Except for TCP, COsSocket::ReadString must return OS_STS_NOTOPEN after a timeout.
     return status == OS_STS_TIMEOUT && a_options.isText ? OS_STS_NOTOPEN : status;
 }
 

@@ -18,8 +18,9 @@
 // contains this event.
 static bool RecordEventIfNew(const std::string& a_model, std::string a_event)
 {
-    constexpr int timeout = 5000;   // milliseconds
-    constexpr size_t maxCount = 16; // events
+    constexpr int timeout = 5000; // milliseconds
+    // Store several events, because another process may be notified of an earlier event later.
+    constexpr size_t maxCount = 16;
     std::replace(a_event.begin(), a_event.end(), '\n', ' ');
     a_event += '\n';
     const std::string path = OsScannerServiceFilePath("lists", a_model + ".started");
