@@ -100,7 +100,8 @@ EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
 {
     constexpr int last = g_dbWindows - 1;
     const OsGuard guard(g_dbLock);
-    // The only window that delivers images can't be deleted.
+    // The only window that delivers images can't be deleted. If no camera is on in window 1, no
+    // window can be deleted.
     if (!DbIsAnyCameraOn(1) || !DbIsAnyOtherCameraOn(DbGetWindow(a_windowBin))) {
         return DB_STS_NOTMODIFIABLE;
     }

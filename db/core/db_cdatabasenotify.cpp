@@ -4,7 +4,8 @@
 #include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
 
-// Returns a_setting if it is supported. Otherwise, returns the next setting that is supported.
+// Returns a_setting if it is supported. Otherwise, returns the next changed setting that is
+// supported.
 static DbSetting SkipUnsupported(EDBNOTIFY a_change, CDbDatum* a_setting)
 {
     while (a_setting != nullptr && !a_setting->IsSupported()) {

@@ -140,7 +140,7 @@ static bool ReadSettingRecord(const OsXmlDocument& a_document, const OsXmlAtom& 
     }
     DbChildElements fields(a_document, a_record);
     const int id = fields.NextNumber();
-    fields.Next();
+    fields.Next(); // skip the data type
     const auto device = static_cast<EDBDEVICEDATA>(fields.NextNumber());
     while (const OsXmlAtom* const element = fields.Next()) {
         const std::string_view name = a_document.Name(*element);

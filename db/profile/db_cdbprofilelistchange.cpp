@@ -54,6 +54,7 @@ bool CDbProfileList::IsNameUsedByOtherProfile(const std::string& a_name, bool a_
     const auto isIt = [&](const CDbProfileItem& a_profile) {
         const bool isOwn =
             a_profile.file == m_current->file || (a_ignoresSameId && a_profile.id == m_current->id);
+        // Hidden installed profiles can be restored, so their names can't be used again.
         return !isOwn && !(a_profile.isHidden && a_profile.isInUserFolder) &&
                (a_profile.name == a_name || a_profile.GetLocaleText() == a_name);
     };
