@@ -227,8 +227,8 @@ private:
         return status;
     }
 
-    // If a_setting is the horizontal position of the image's region, sets it to the position of the
-    // paper. Does nothing for other settings.
+    // If a_setting is the horizontal position of the frame, sets it to the position of the paper.
+    // Does nothing for other settings.
     void AlignFrameWithPaper(const DbSetting& a_setting)
     {
         if (a_setting->GetId() != DB_ID_FRAMEXOFFSET) {

@@ -49,7 +49,8 @@ constexpr Condition s_isForced = [](const SettingChange& a_change) {
 constexpr Condition s_showsDetails = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically || a_change.isHighQuality;
 };
-// Returns true if the user is asked before a preview from another camera is scanned.
+// The user selects another camera for the preview. Returns true if the user is asked before the
+// scan.
 constexpr Condition s_asksBeforeOtherCamera = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically ||
            (!a_change.isHighQuality && DbIsRearBin(DbGetBin(a_change.value)) &&
