@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "db/core/db_cdatabase.h"
+#include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_coslocale.h"
 #include "os/base/text/os_strgive.h"
@@ -112,6 +113,13 @@ bool CDatabase::NeedScanFromFlatbed(bool a_isAnyFlatbed)
     }
     return TestDbState(DB_STATE_FLATBEDSCAN) ||
            DbGetSetting(DB_ID_PAPERSOURCE).GetNumber() == DB_ID_PAPERSOURCE_ENUM_FLATBED;
+}
+
+bool CDatabase::IsAnyFrontCameraOn()
+{
+    const OsGuard guard(g_dbLock);
+    return DbIsCameraOnInAnyWindow(DB_BIN_BITONAL_FRONT) ||
+           DbIsCameraOnInAnyWindow(DB_BIN_COLOR_FRONT);
 }
 
 bool CDatabase::IsPapersourceADFSpecific()

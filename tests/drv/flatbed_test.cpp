@@ -198,6 +198,24 @@ TEST(Flatbed, ReplacesAnEmptyFeeder)
     EXPECT_EQ(DescribeCameras(driver.RunScan()), "flatbed endofoutput ");
 }
 
+TEST(Flatbed, IsNotUsedIfOnlyRearSidesAreScanned)
+{
+    if (!IsModelOrRerunTest("tav900")) {
+        return;
+    }
+    RunningDriver driver({"flatbed"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_EQ(driver.Set("papersource", "elevator500flatbed").Status(), "success");
+    std::ignore = g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_FB_AFTER_ADF, "1");
+    for (const char* const image : {"rearbitonal_00", "rearbitonal_01"}) {
+        ASSERT_EQ(driver.SelectImages(image).Status(), "success");
+        driver.ControlSimulator("sheets 1");
+        EXPECT_EQ(DescribeCameras(driver.RunScan()), "rear endofoutput ") << image;
+        driver.ControlSimulator("sheets 0");
+        EXPECT_EQ(DescribeCameras(driver.RunScan()), "nomedia ") << image;
+    }
+}
+
 TEST(ColorLearning, UsesTheLowestColorAmountOfAllPages)
 {
     if (!IsModelOrRerunTest("tav900")) {
