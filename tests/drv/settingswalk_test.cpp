@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/support/other_model.h"
+#include "tests/support/random_seed.h"
 #include "tests/support/set_steps.h"
 #include "tests/support/xml_values.h"
 
@@ -16,7 +17,7 @@ namespace {
 
 class RandomSettingsDriver : public ScriptedDriver {
 public:
-    RandomSettingsDriver() : m_random(1 + testing::UnitTest::GetInstance()->random_seed()) {}
+    RandomSettingsDriver() : m_random(GetRandomSeed()) {}
 
     // Closes the driver, and opens it with or without a flatbed. Returns a description of this
     // step.

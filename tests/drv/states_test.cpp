@@ -19,6 +19,7 @@
 #include "tests/support/damage.h"
 #include "tests/support/other_model.h"
 #include "tests/support/played_program.h"
+#include "tests/support/random_seed.h"
 #include "tests/support/running_driver.h"
 #include "tests/support/second_process.h"
 #include "tests/support/wait_until.h"
@@ -343,7 +344,7 @@ SECOND_PROCESS(RestlessWindow)
 // Sends random commands from the front end and from the settings window. At the same time, the
 // scanner, the imaging component and the window fail, lose replies or disconnect. To run the test
 // for longer, with other commands each time:
-//     SCANCORE_ROUNDS=5000 GTEST_RANDOM_SEED=7 scancore_tests --gtest_filter='*AnyFault*'
+//     SCANCORE_ROUNDS=5000 GTEST_SHUFFLE=1 scancore_tests --gtest_filter='*AnyFault*'
 class AnyFault : public testing::TestWithParam<Installation> {
 protected:
     int PickNumber(int a_max)
@@ -361,8 +362,7 @@ protected:
     void RemoveFaults();
     void ExecuteCommand(const std::string& a_command);
 
-    std::minstd_rand m_random{
-        static_cast<unsigned>(1 + testing::UnitTest::GetInstance()->random_seed())};
+    std::minstd_rand m_random{GetRandomSeed()};
     std::optional<RunningDriver> m_driver;
     std::string m_stepLog; // all steps of the round, for error messages
 };

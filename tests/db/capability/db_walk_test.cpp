@@ -4,6 +4,7 @@
 #include "os/document/os_cosxmldocument.h"
 #include "os/document/os_cosxmltask.h"
 #include "tests/support/loaded_database.h"
+#include "tests/support/random_seed.h"
 
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_cdbstring.h"
@@ -16,8 +17,7 @@
 
 class RandomWalk : public testing::TestWithParam<const char*>, public LoadedDatabase {
 protected:
-    RandomWalk()
-        : LoadedDatabase(GetParam()), m_random(1 + testing::UnitTest::GetInstance()->random_seed())
+    RandomWalk() : LoadedDatabase(GetParam()), m_random(GetRandomSeed())
     {
         for (const char* key : {"inquiryflatbed", "modeldirectoryflatbed"}) {
             db.Config().Add(key);
