@@ -127,7 +127,7 @@ EDEVSTS CDriver::AutoColorLearn()
     m_database.Config().SetNumber("useendofsheet", 0);
     if (ScanBegin(DRV_SCANTYPE_COLORLEARN) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("StartScan failed...");
-        return DEV_STS_FAIL;
+        return end(DEV_STS_FAIL, "messageerror");
     }
     g_poslog->SetDsState(5);
     const EDEVSTS status =

@@ -378,6 +378,13 @@ TEST(UiCommands, LearnDropoutColors)
               "success");
     EXPECT_EQ(GetStatus(window.SendAndReceive("<ecdocustomend></ecdocustomend>")), "success");
 
+    RunningDriver::ControlSimulator("on setconfig 1 answer fail");
+    EXPECT_EQ(GetStatus(window.SendAndReceiveClosingMessages("<autocolorlearn></autocolorlearn>")),
+              "fail");
+    EXPECT_THAT(window.program->ReceiveTaskContaining("<buttons>ok"), HasSubstr("The scan failed"));
+    window.program->SendTask("<dialogcleared><dialogtype>message</dialogtype><button>ok</button>"
+                             "</dialogcleared>");
+
     RunningDriver::ControlSimulator("sheets 6");
     EXPECT_EQ(GetStatus(window.SendAndReceiveClosingMessages("<autocolorlearn></autocolorlearn>")),
               "fail");
