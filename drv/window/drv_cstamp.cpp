@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "db/values/db_cdbtable.h"
 #include "db/values/db_setting.h"
 #include "os/base/os_coslog.h"
 
@@ -53,10 +54,12 @@ void CStamp::RestoreText()
         if (!setting || value == m_values.end() || Read(setting) == value->second) {
             continue;
         }
-        // Stamp texts may have been turned off in the meantime, which disables these settings. So
-        // use SetFromScanner, which also changes disabled settings.
+        // Don't check the values. Stamp texts may have been turned off in the meantime, which
+        // disables these settings, or a text that is restored later may still be too long.
         if (!IsStringSetting(setting)) {
-            setting.SetFromScanner(atoi(value->second.c_str()));
+            const OsGuard guard(g_dbLock);
+            setting->StoreValue(atoi(value->second.c_str()));
+            g_dbSettingTable.FixCurrentAll(&*setting);
         } else if (const EDBSTS status = setting.SetFromScanner(value->second);
                    status != DB_STS_SUCCESS) {
             OS_LOG_ERROR("can't restore %s...%d", setting->GetName(), status);

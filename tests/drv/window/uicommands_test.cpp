@@ -255,16 +255,21 @@ TEST(UiCommands, RestoreStamps)
                                       "</stampgraphicfilename></stampgraphicadd>"),
                 HasSubstr("<reportenum>"))
         << "people choose from the new list";
-    // If the user cancels, the date format is restored, even if the text was turned off in the
-    // meantime.
+    // If the user cancels, the date format is restored, even if the new message leaves too little
+    // space for it, or if the text was turned off in the meantime.
     EXPECT_EQ(GetStatus(window.Set("stamptext", "on")), "success");
     EXPECT_EQ(GetStatus(window.Set("stamptextdateformat", "ddmmyyyy")), "success");
+    EXPECT_EQ(GetStatus(window.Set("stamptexttemplate", "1Y")), "success");
     EXPECT_EQ(GetStatus(window.SendAndReceive("<stamptextremember></stamptextremember>")),
               "success");
-    EXPECT_EQ(GetStatus(window.Set("stamptextdateformat", "yymmdd")), "success");
-    EXPECT_EQ(GetStatus(window.Set("stamptext", "off")), "success");
-    EXPECT_EQ(GetStatus(window.SendAndReceive("<stamptextrestore></stamptextrestore>")), "success");
-    EXPECT_EQ(window.GetValue("stamptextdateformat"), "ddmmyyyy");
+    for (const char* const state : {"on", "off"}) {
+        EXPECT_EQ(GetStatus(window.Set("stamptextdateformat", "ddd")), "success");
+        EXPECT_EQ(GetStatus(window.Set("stamptextmessage1", std::string(60, 'x'))), "success");
+        EXPECT_EQ(GetStatus(window.Set("stamptext", state)), "success");
+        EXPECT_EQ(GetStatus(window.SendAndReceive("<stamptextrestore></stamptextrestore>")),
+                  "success");
+        EXPECT_EQ(window.GetValue("stamptextdateformat"), "ddmmyyyy") << state;
+    }
     EXPECT_EQ(GetStatus(window.SendAndReceive("<stampgraphicadd><stampgraphicfilename>/no/file"
                                               "</stampgraphicfilename></stampgraphicadd>")),
               "fail");
