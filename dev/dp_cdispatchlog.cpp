@@ -81,12 +81,15 @@ bool DpStoreDiagnosticsInDatabase(CDispatch& a_reply, const std::string& a_repor
             a_reply.database.Config().SetNumber(time, ReadNumberElement(a_reportXml, time));
         }
     }
-    // The report can contain several tests. Each has a type and a value.
-    OsXmlElementIterator types(a_reportXml, "diagnostictype");
+    // The report can contain several tests, and some tests have no value. A value belongs to the
+    // last type before it, or to the first type in the report if there is none before it.
     for (OsXmlElementIterator values(a_reportXml, "diagnosticvalue"); values.Next();) {
-        types.Next();
-        if (!values.Content().empty() && !StoreTestResult(a_reply, std::string(types.Content()),
-                                                          std::string(values.Content()))) {
+        const size_t place = values.GetRawContent().data() - a_reportXml.data();
+        const size_t type = a_reportXml.rfind("<diagnostictype>", place);
+        const std::string testType = OsXmlReadElement(
+            a_reportXml.substr(type == a_reportXml.npos ? 0 : type), "diagnostictype");
+        if (!values.Content().empty() &&
+            !StoreTestResult(a_reply, testType, std::string(values.Content()))) {
             return false;
         }
     }

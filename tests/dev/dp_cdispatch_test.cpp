@@ -124,7 +124,8 @@ TEST_F(Reports, OtherReportsAreStored)
     EXPECT_EQ(loaded.db.Config().GetNumber("lampwarmuptime"), 30u);
 
     EXPECT_TRUE(
-        IsAccepted("<reportdiagnostic><diagnostictype>diaglampfront</diagnostictype>"
+        IsAccepted("<reportdiagnostic><diagnostictype>diaglockcamera</diagnostictype>" // no value
+                   "<diagnostictype>diaglampfront</diagnostictype>"
                    "<diagnosticvalue>on</diagnosticvalue><diagnostictype>diagadfmotor"
                    "</diagnostictype><diagnosticvalue>on</diagnosticvalue></reportdiagnostic>"));
     EXPECT_EQ(DbGetSetting(DB_ID_DIAGFRONTLAMPS).GetNumber(), DB_ID_DIAGFRONTLAMPS_ENUM_ON);
