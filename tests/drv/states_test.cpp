@@ -344,7 +344,7 @@ SECOND_PROCESS(RestlessWindow)
 // Sends random commands from the front end and from the settings window. At the same time, the
 // scanner, the imaging component and the window fail, lose replies or disconnect. To run the test
 // for longer, with other commands each time:
-//     SCANCORE_ROUNDS=5000 GTEST_SHUFFLE=1 scancore_tests --gtest_filter='*AnyFault*'
+//     SCANCORE_ROUNDS=500 GTEST_SHUFFLE=1 ctest --preset native -R AnyFault
 class AnyFault : public testing::TestWithParam<Installation> {
 protected:
     int PickNumber(int a_max)
