@@ -97,31 +97,6 @@ private:
     ThreadRecord& m_record;
 };
 
-// Blocks the signals in g_osEndingSignals in the calling thread as long as this object exists. A
-// thread that is created in this time inherits the blocked signals, and so do the threads that it
-// creates.
-//
-// Otherwise a signal handler of the host process could call exit() in one of these threads. exit()
-// could then hang, because the exit handler of this library waits until these threads have ended.
-class BlockEndingSignalsScope {
-public:
-    BlockEndingSignalsScope()
-    {
-        sigset_t signals;
-        sigemptyset(&signals);
-        for (const int signal : g_osEndingSignals) {
-            sigaddset(&signals, signal);
-        }
-        pthread_sigmask(SIG_BLOCK, &signals, &m_before);
-    }
-    ~BlockEndingSignalsScope() { pthread_sigmask(SIG_SETMASK, &m_before, nullptr); }
-    BlockEndingSignalsScope(const BlockEndingSignalsScope&) = delete;
-    BlockEndingSignalsScope& operator=(const BlockEndingSignalsScope&) = delete;
-
-private:
-    sigset_t m_before;
-};
-
 // Calls the procedure of the thread. If it throws an exception, only the thread ends, not the
 // process.
 void CallProcedure(const ThreadRecord& a_record, COsThread* a_thread)
@@ -232,7 +207,7 @@ EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadPro
     record.state = OS_THREADSTATE_RUNNING;
     try {
         const OsGuard guard(m_threadMutex);
-        const BlockEndingSignalsScope signals;
+        const OsBlockEndingSignalsScope signals;
         m_thread = std::thread(RunThread, m_record, a_thread);
     } catch (const std::exception& error) { // too many threads, or no memory
         const auto* const refusal = dynamic_cast<const std::system_error*>(&error);

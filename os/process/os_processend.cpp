@@ -78,6 +78,21 @@ void RunExitHandler()
 
 } // namespace
 
+OsBlockEndingSignalsScope::OsBlockEndingSignalsScope()
+{
+    sigset_t signals;
+    sigemptyset(&signals);
+    for (const int signal : g_osEndingSignals) {
+        sigaddset(&signals, signal);
+    }
+    pthread_sigmask(SIG_BLOCK, &signals, &m_before);
+}
+
+OsBlockEndingSignalsScope::~OsBlockEndingSignalsScope()
+{
+    pthread_sigmask(SIG_SETMASK, &m_before, nullptr);
+}
+
 void OsRegisterExitHandler(void (*a_exitFunction)())
 {
     s_exitFunction = a_exitFunction;

@@ -14,6 +14,23 @@
 // exit().
 inline constexpr int g_osEndingSignals[] = {SIGHUP, SIGINT, SIGQUIT, SIGTERM};
 
+// Blocks the signals in g_osEndingSignals in the calling thread as long as this object exists. A
+// thread that is created in this time inherits the blocked signals, and so do the threads that it
+// creates.
+//
+// Otherwise a signal handler of the host process could call exit() in one of these threads. exit()
+// could then hang, because the exit handler of this library waits until these threads have ended.
+class OsBlockEndingSignalsScope {
+public:
+    OsBlockEndingSignalsScope();
+    ~OsBlockEndingSignalsScope();
+    OsBlockEndingSignalsScope(const OsBlockEndingSignalsScope&) = delete;
+    OsBlockEndingSignalsScope& operator=(const OsBlockEndingSignalsScope&) = delete;
+
+private:
+    sigset_t m_before;
+};
+
 // Makes the process call a_exitFunction once, when the process exits or unloads this library. A
 // forked child process calls a_exitFunction only if the child itself has called
 // OsRegisterExitHandler.

@@ -3,6 +3,7 @@
 #include "os/usb/os_copenusb.h"
 
 #include "os/config/os_coscfg.h"
+#include "os/process/os_processend.h"
 
 COpenUsb::COpenUsb()
 {
@@ -14,6 +15,7 @@ COpenUsb::COpenUsb()
         OS_LOG_ERROR("dlopen for openusb failed...");
         return;
     }
+    const OsBlockEndingSignalsScope signals; // openusb_init starts threads
     const int32_t result = openusb_init(0, &m_handle);
     if (result != OPENUSB_SUCCESS) {
         OS_LOG_ERROR("openusb_init failed: %s", openusb_strerror(result));

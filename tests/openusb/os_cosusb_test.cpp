@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <csignal>
 #include <filesystem>
 #include <future>
 #include <random>
@@ -518,6 +519,35 @@ SECOND_PROCESS(CableClient)
         std::ignore = client.usb.Unlock();
         std::ignore = client.usb.Lock(-1);
     }
+}
+
+// Blocks SIGINT in its only thread. If another thread received the signal, the process would end.
+SECOND_PROCESS(CableClientThatGetsCtrlC)
+{
+    OsServicesStart(nullptr);
+    {
+        DeviceLibraryClient client;
+        std::puts(std::to_string(client.Open()).c_str());
+        std::signal(SIGINT, SIG_DFL); // shells ignore SIGINT in background processes
+        sigset_t signals;
+        sigemptyset(&signals);
+        sigaddset(&signals, SIGINT);
+        pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+        kill(getpid(), SIGINT);
+        int signal = 0;
+        sigwait(&signals, &signal);
+    }
+    OsServicesStop();
+    return 0;
+}
+
+// If a signal handler called exit() in a thread of the transport, the process would hang.
+TEST_F(UsbTransport, OnlyThreadsOfTheHostProcessReceiveCtrlC)
+{
+    m_scanner.Plug();
+    SecondProcess host("CableClientThatGetsCtrlC");
+    EXPECT_EQ("0", host.ReadLine());
+    EXPECT_EQ(0, host.WaitForExit());
 }
 
 // If a process that uses the scanner or waits for it is killed, the next process gets the scanner
