@@ -173,8 +173,12 @@ TEST_F(UsbHttp, RegistersAgainAfterChanges)
     const int posts = scanner.CountRequests("POST");
     ASSERT_TRUE(WaitForOtherThreadsToPoll());
     EXPECT_EQ(posts, scanner.CountRequests("POST")) << "nobody is logged in";
+    const int polls = scanner.CountRequests("GET /api/scanner/event?");
     client.MonitorUserChanged("true", "2", "bob");
     EXPECT_TRUE(WaitUntil([&] { return scanner.CountRequests("POST") > posts; }));
+    // UpdateOcp below can only end a request that has begun.
+    ASSERT_TRUE(
+        WaitUntil([&] { return scanner.CountRequests("GET /api/scanner/event?") > polls; }));
 
     // With this configuration value, the existence of the file "logout" means that the user has
     // logged out.
