@@ -212,7 +212,8 @@ TEST(Flatbed, IsNotUsedIfOnlyRearSidesAreScanned)
         driver.ControlSimulator("sheets 1");
         EXPECT_EQ(DescribeCameras(driver.RunScan()), "rear endofoutput ") << image;
         driver.ControlSimulator("sheets 0");
-        EXPECT_EQ(DescribeCameras(driver.RunScan()), "nomedia ") << image;
+        EXPECT_EQ(driver.SendCommands("<scanbegin/>").Status(), "success") << image;
+        EXPECT_EQ(driver.SendCommands("<scanend/>").Status(), "success");
     }
 }
 

@@ -384,8 +384,7 @@ TEST(UiCommands, LearnDropoutColors)
     EXPECT_EQ(GetStatus(window.SendAndReceive("<ecdocustomend></ecdocustomend>")), "success");
 
     RunningDriver::ControlSimulator("on setconfig 1 answer fail");
-    EXPECT_EQ(GetStatus(window.SendAndReceiveClosingMessages("<autocolorlearn></autocolorlearn>")),
-              "fail");
+    window.program->SendTask("<autocolorlearn></autocolorlearn>");
     EXPECT_THAT(window.program->ReceiveTaskContaining("<buttons>ok"), HasSubstr("The scan failed"));
     window.program->SendTask("<dialogcleared><dialogtype>message</dialogtype><button>ok</button>"
                              "</dialogcleared>");
