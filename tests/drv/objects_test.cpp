@@ -112,6 +112,22 @@ TEST(Reset, AlsoResetsTheOtherImageType)
     EXPECT_EQ(driver.GetSentWindowValues("imageoffsetx"), "004: 2244; 005: 2244; ");
 }
 
+TEST(Reset, MakesTheSidesTheSame)
+{
+    ScriptedDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const char* const step :
+         {"sidesdifferent=true", "contrast=5", "windowtag=rearbitonal_00", "contrast=20"}) {
+        EXPECT_EQ(driver.ExecuteStep(step), "success");
+    }
+    EXPECT_EQ(driver.SendCommands(Reset("sidesdifferent")).Status(), "success");
+    EXPECT_EQ(driver.GetSentWindowValues("contrast"), "002: 5; 003: 5; ");
+
+    EXPECT_EQ(driver.ExecuteStep("inputdocument=onesidedfront"), "success");
+    EXPECT_EQ(driver.SendCommands(Reset("sidesdifferent")).Status(), "success");
+    EXPECT_EQ(driver.GetSentWindowValues("contrast"), "002: 5; ") << "still only the front";
+}
+
 TEST(WindowCommands, CreateAndDeleteWindows)
 {
     if (!IsModelOrRerunTest("tav900")) {
