@@ -79,7 +79,7 @@ void CDevScan::EndScanOrContinueOnFlatbed()
     const bool isEither =
         DbGetSetting(DB_ID_PAPERSOURCE).GetNumber() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED;
     const bool isContinuing = !m_hasDeliveredImage && !m_options.isPreview && isEither &&
-                              m_options.isFromFeeder &&
+                              m_options.isFromFeeder && CDatabase::CanScanFromFlatbed() &&
                               (!has("paperdetectable") || has("prompttostart"));
     // NotifyFrontEndOfOutput starts the scan on the flatbed. Call it before DEV_STS_ENDOFJOB is
     // queued. Otherwise, GetOutput could return this status before the flatbed's scan has begun.

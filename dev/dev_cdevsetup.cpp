@@ -84,7 +84,7 @@ EDEVSTS CDev::SelectScanSource()
     const bool isPreview =
         DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE;
     const bool isOneDevice = m_database.Config().Exists("inquiryflatbed");
-    SetFlatbedScanState(!isOneDevice && CDatabase::IsAnyFrontCameraOn() &&
+    SetFlatbedScanState(!isOneDevice && CDatabase::CanScanFromFlatbed() &&
                         m_scan->IsFeederLoaded(isPreview) != DB_ID_FEEDERLOADED_ENUM_TRUE);
     return DEV_STS_SUCCESS;
 }

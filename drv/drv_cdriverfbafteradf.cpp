@@ -24,7 +24,7 @@ bool CDrvFbAfterAdf::CheckScanFbAfterAdf()
     const int source = DbGetSetting(DB_ID_PAPERSOURCE).GetNumber();
     if (DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE ||
         DbGetFeederOfPaperSource(source) == source || // the source doesn't contain both devices
-        m_database.GetScanSource() != DB_SCANSOURCE_ADF || !CDatabase::IsAnyFrontCameraOn() ||
+        m_database.GetScanSource() != DB_SCANSOURCE_ADF || !CDatabase::CanScanFromFlatbed() ||
         m_device.Scan().GetUndeliveredImageCount() == 0) {
         return false;
     }

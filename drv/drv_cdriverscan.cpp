@@ -272,8 +272,7 @@ bool CDriver::NeedRescanFromFlatbed()
     const bool isWaitingForPaper = has("paperdetectable") && !has("prompttostart");
     return has("modeldirectoryflatbed") && !isWaitingForPaper &&
            DbGetSetting(DB_ID_PAPERSOURCE).GetNumber() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED &&
-           DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR &&
-           !CDatabase::TestDbState(DB_STATE_FLATBEDSCAN) &&
+           CDatabase::CanScanFromFlatbed() && !CDatabase::TestDbState(DB_STATE_FLATBEDSCAN) &&
            !CDatabase::TestDbState(DB_STATE_COLORLEARNING) &&
            !CDatabase::TestDbState(DB_STATE_ECDOLEARNING) && !m_hasReturnedImage &&
            !m_device.Scan().HasDiscardedBlankImage();

@@ -243,8 +243,9 @@ public:
     // Returns true if the scan uses the flatbed. If a_isAnyFlatbed is false, only a flatbed
     // with its own device library counts.
     bool NeedScanFromFlatbed(bool a_isAnyFlatbed);
-    // Returns true if a front camera is on in any window. The flatbed has only front cameras.
-    static bool IsAnyFrontCameraOn();
+    // Returns true if the flatbed can be used instead of the feeder, or after it. It has only front
+    // cameras, so it isn't used if only rear sides are selected.
+    static bool CanScanFromFlatbed();
     // Returns true if the paper source doesn't include the flatbed.
     bool IsPapersourceADFSpecific();
     // Returns the front end's settings for encrypted images. These settings can contain passwords,

@@ -115,11 +115,12 @@ bool CDatabase::NeedScanFromFlatbed(bool a_isAnyFlatbed)
            DbGetSetting(DB_ID_PAPERSOURCE).GetNumber() == DB_ID_PAPERSOURCE_ENUM_FLATBED;
 }
 
-bool CDatabase::IsAnyFrontCameraOn()
+bool CDatabase::CanScanFromFlatbed()
 {
     const OsGuard guard(g_dbLock);
-    return DbIsCameraOnInAnyWindow(DB_BIN_BITONAL_FRONT) ||
-           DbIsCameraOnInAnyWindow(DB_BIN_COLOR_FRONT);
+    return DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR &&
+           (DbIsCameraOnInAnyWindow(DB_BIN_BITONAL_FRONT) ||
+            DbIsCameraOnInAnyWindow(DB_BIN_COLOR_FRONT));
 }
 
 bool CDatabase::IsPapersourceADFSpecific()

@@ -215,6 +215,18 @@ TEST(Flatbed, IsNotUsedIfOnlyRearSidesAreScanned)
         EXPECT_EQ(driver.SendCommands("<scanbegin/>").Status(), "success") << image;
         EXPECT_EQ(driver.SendCommands("<scanend/>").Status(), "success");
     }
+    ASSERT_EQ(driver.SelectImages("rearbitonal_00,frontbitonal_01").Status(), "success");
+    ASSERT_EQ(driver.Get("inputdocument").GetSettingValue(), "onesidedrear");
+    driver.ControlSimulator("sheets 1");
+    EXPECT_EQ(DescribeCameras(driver.RunScan()), "rear front endofoutput ");
+
+    DbGetDatabase().Config().Delete("paperdetectable"); // the feeder can't detect paper
+    for (const char* const image : {"rearbitonal_00", "rearbitonal_01"}) {
+        ASSERT_EQ(driver.SelectImages(image).Status(), "success");
+        ASSERT_EQ(driver.Set("papersource", "adfflatbed").Status(), "success");
+        driver.ControlSimulator("sheets 0");
+        EXPECT_EQ(DescribeCameras(driver.RunScan()), "endofoutput ") << image;
+    }
 }
 
 TEST(ColorLearning, UsesTheLowestColorAmountOfAllPages)
