@@ -76,6 +76,7 @@ void CDrvFbAfterAdf::StopThreadAndWait()
         m_isStartAllowed = false;
     }
     m_thread.End(timeout);
+    m_device.Events().ExchangeIsContinuingOnFlatbed(false); // the next scan can use the feeder
     m_transitionStatus.store(DEV_STS_SUCCESS);
 }
 

@@ -229,6 +229,26 @@ TEST(Flatbed, IsNotUsedIfOnlyRearSidesAreScanned)
     }
 }
 
+TEST(Flatbed, IsNotUsedBecauseAnEarlierScanFoundNoPaper)
+{
+    if (!IsModelOrRerunTest("tav900")) {
+        return;
+    }
+    RunningDriver driver({"flatbed"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    DbGetDatabase().Config().Delete("paperdetectable"); // the feeder can't detect paper
+    ASSERT_EQ(driver.SelectImages("frontcolor_00,rearcolor_00").Status(), "success");
+    ASSERT_EQ(driver.Set("autocolorcontent", "custom").Status(), "success");
+    for (const char* const source : {"adfflatbed", "adf"}) {
+        ASSERT_EQ(driver.Set("papersource", "adfflatbed").Status(), "success");
+        driver.ControlSimulator("sheets 0");
+        EXPECT_EQ(driver.SendCommands("<autocolorlearn/>").Status(), "notenoughpages");
+        ASSERT_EQ(driver.Set("papersource", source).Status(), "success");
+        driver.ControlSimulator("sheets 1");
+        EXPECT_EQ(DescribeCameras(driver.RunScan()), "front rear endofoutput ") << source;
+    }
+}
+
 TEST(ColorLearning, UsesTheLowestColorAmountOfAllPages)
 {
     if (!IsModelOrRerunTest("tav900")) {
