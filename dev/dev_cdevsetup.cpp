@@ -67,8 +67,8 @@ EDEVSTS CDev::SelectScanSource()
     if (CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {
         return DEV_STS_SUCCESS;
     }
-    if (DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
-        SetFlatbedScanState(false); // the flatbed can't scan the rear side
+    if (!CDatabase::CanScanFromFlatbed()) {
+        SetFlatbedScanState(false);
         return DEV_STS_SUCCESS;
     }
     const int source = DbGetSetting(DB_ID_PAPERSOURCE).GetNumber();
@@ -84,7 +84,7 @@ EDEVSTS CDev::SelectScanSource()
     const bool isPreview =
         DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE;
     const bool isOneDevice = m_database.Config().Exists("inquiryflatbed");
-    SetFlatbedScanState(!isOneDevice && CDatabase::CanScanFromFlatbed() &&
+    SetFlatbedScanState(!isOneDevice &&
                         m_scan->IsFeederLoaded(isPreview) != DB_ID_FEEDERLOADED_ENUM_TRUE);
     return DEV_STS_SUCCESS;
 }
