@@ -264,8 +264,9 @@ struct CameraPair {
 } // namespace
 
 // Copies the settings from the source to the target of each pair, and returns the settings that
-// have changed.
-static std::vector<CDbDatum*> CopyAndGetChangedSettings(std::initializer_list<CameraPair> a_pairs)
+// have changed. If a_keepsCameras is true, doesn't turn cameras on or off.
+static std::vector<CDbDatum*> CopyAndGetChangedSettings(std::initializer_list<CameraPair> a_pairs,
+                                                        bool a_keepsCameras)
 {
     std::vector<CDbDatum*> changed;
     for (const auto& [from, to] : a_pairs) {
@@ -275,7 +276,7 @@ static std::vector<CDbDatum*> CopyAndGetChangedSettings(std::initializer_list<Ca
             const CDbDatum* const first = g_dbSettingTable.Get(0, id, to);
             const bool isSwitch = id == DB_ID_CAMERAENABLE;
             if (first == nullptr || !first->IsSupported() || id == DB_ID_PIXELFLAVOR ||
-                (isSwitch && isOneSide)) {
+                (isSwitch && (isOneSide || a_keepsCameras))) {
                 continue;
             }
             const int windows = isSwitch || !g_dbSettingTable.HasValuesPerWindow(id)
@@ -301,7 +302,7 @@ static std::vector<CDbDatum*> CopyAndGetChangedSettings(std::initializer_list<Ca
 // Lets other settings react to the copied ones. A value can disable or limit other settings, so all
 // values must have been copied before any setting reacts.
 static void ReactToCopies(std::vector<CDbDatum*> a_changedSettings,
-                          std::initializer_list<CameraPair> a_pairs)
+                          std::initializer_list<CameraPair> a_pairs, bool a_keepsCameras)
 {
     if (a_changedSettings.empty()) {
         return;
@@ -313,7 +314,7 @@ static void ReactToCopies(std::vector<CDbDatum*> a_changedSettings,
         }
         // After FixCurrentAll, the settings of the cameras may differ again, so copy them once
         // more.
-        const std::vector<CDbDatum*> again = CopyAndGetChangedSettings(a_pairs);
+        const std::vector<CDbDatum*> again = CopyAndGetChangedSettings(a_pairs, a_keepsCameras);
         a_changedSettings.insert(a_changedSettings.end(), again.begin(), again.end());
     }
     CDbReactionPass pass(*a_changedSettings.front(), true);
@@ -323,9 +324,10 @@ static void ReactToCopies(std::vector<CDbDatum*> a_changedSettings,
     pass.UpdateAccessOfPending();
 }
 
-static void CopyCameraSettings(std::initializer_list<CameraPair> a_pairs)
+static void CopyCameraSettings(std::initializer_list<CameraPair> a_pairs,
+                               bool a_keepsCameras = false)
 {
-    ReactToCopies(CopyAndGetChangedSettings(a_pairs), a_pairs);
+    ReactToCopies(CopyAndGetChangedSettings(a_pairs, a_keepsCameras), a_pairs, a_keepsCameras);
     // Also copy the access of BLANKPAGECONTENT, which doesn't only depend on the copied values.
     for (const auto& [from, to] : a_pairs) {
         const DbSetting source = DbGetSetting(DB_ID_BLANKPAGECONTENT, from, 0);
@@ -347,7 +349,7 @@ void CDatabase::CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target)
     }
 }
 
-void CDatabase::CopySidesDifferent()
+void CDatabase::CopySidesDifferent(bool a_keepsCameras)
 {
     const OsGuard guard(g_dbLock);
     if (DbGetSetting(DB_ID_SIDESDIFFERENT).GetNumber() != DB_ID_SIDESDIFFERENT_ENUM_FALSE) {
@@ -359,7 +361,8 @@ void CDatabase::CopySidesDifferent()
         const EDBBIN bitonal = isRear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT;
         const EDBBIN color = DbGetCameraForOtherImageType(bitonal);
         CopyCameraSettings(
-            {{bitonal, DbGetCameraOnOtherSide(bitonal)}, {color, DbGetCameraOnOtherSide(color)}});
+            {{bitonal, DbGetCameraOnOtherSide(bitonal)}, {color, DbGetCameraOnOtherSide(color)}},
+            a_keepsCameras);
     }
     g_dbSettingTable.notify.ResetAll(DB_NOTIFY_SIDES);
 }

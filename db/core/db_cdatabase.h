@@ -426,8 +426,9 @@ public:
     // supports the values.
     void CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target);
     // If the setting SIDESDIFFERENT is false, copies the settings of the front to the rear. If only
-    // the rear is scanned, copies them from the rear to the front instead.
-    void CopySidesDifferent();
+    // the rear is scanned, copies them from the rear to the front instead. If a_keepsCameras is
+    // true, doesn't turn cameras on or off.
+    void CopySidesDifferent(bool a_keepsCameras = false);
     // If only one image type is scanned, copies its settings to the other type. If a_isForced is
     // false, only does this after FixImagesDifferent has changed IMAGESDIFFERENT to false.
     void CopyImagesDifferent(bool a_isForced);

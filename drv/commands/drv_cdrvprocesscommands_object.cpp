@@ -276,11 +276,9 @@ private:
             return WriteReply(refusal);
         }
         EDBSTS status = ResetWithLinkedSettings(setting);
-        // Copy the settings of the front to the rear. If only one side is scanned, don't copy them,
-        // because this would also turn on the other side.
-        if (lookup->id == DB_ID_SIDESDIFFERENT &&
-            DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED) {
-            m_database.CopySidesDifferent();
+        // Give both sides the same settings, but keep the images that the front end has selected.
+        if (lookup->id == DB_ID_SIDESDIFFERENT) {
+            m_database.CopySidesDifferent(true);
         }
         AlignFrameWithPaper(setting);
         for (const auto& [id, partner] : s_partners) {

@@ -123,9 +123,16 @@ TEST(Reset, MakesTheSidesTheSame)
     EXPECT_EQ(driver.SendCommands(Reset("sidesdifferent")).Status(), "success");
     EXPECT_EQ(driver.GetSentWindowValues("contrast"), "002: 5; 003: 5; ");
 
-    EXPECT_EQ(driver.ExecuteStep("inputdocument=onesidedfront"), "success");
+    // The selected images stay the same.
+    EXPECT_EQ(driver.SelectImages("frontcolor_00,rearcolor_00,rearbitonal_00").Status(), "success");
     EXPECT_EQ(driver.SendCommands(Reset("sidesdifferent")).Status(), "success");
-    EXPECT_EQ(driver.GetSentWindowValues("contrast"), "002: 5; ") << "still only the front";
+    EXPECT_EQ(driver.GetSentWindowValues("contrast"), "003: 5; 004: 5; 005: 5; ");
+    EXPECT_EQ(driver.SelectImages("frontbitonal_00").Status(), "success");
+    EXPECT_EQ(driver.ExecuteStep("contrast=10"), "success"); // only of the front
+    EXPECT_EQ(driver.SendCommands(Reset("sidesdifferent")).Status(), "success");
+    EXPECT_EQ(driver.GetSentWindowValues("contrast"), "002: 10; ");
+    EXPECT_EQ(driver.SelectImages("frontbitonal_00,rearbitonal_00").Status(), "success");
+    EXPECT_EQ(driver.GetSentWindowValues("contrast"), "002: 10; 003: 10; ");
 }
 
 TEST(WindowCommands, CreateAndDeleteWindows)
