@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <ctime>
 #include <iterator>
 #include <pthread.h>
 #include <thread>
@@ -25,35 +26,64 @@ std::atomic<int> s_registrationsLeft = 1;
 [[maybe_unused]] const int s_forks =
     pthread_atfork(nullptr, nullptr, [] { s_exitFunction = nullptr; });
 
-// As long as this object exists, the process ignores those signals in g_osEndingSignals for which
-// the host process has a handler. The other signals still end the process.
+std::atomic<time_t> s_exitBegin = 0;
+
+time_t GetSeconds()
+{
+    timespec now = {};
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return now.tv_sec;
+}
+
+// Ignores the signal for a few seconds. After that, the signal ends the process, because a device
+// library may hang, and exit() would then never return.
+void IgnoreForAShortTime(int a_signal)
+{
+    constexpr time_t limit = 10;
+    if (GetSeconds() - s_exitBegin >= limit) {
+        signal(a_signal, SIG_DFL);
+        raise(a_signal);
+    }
+}
+
+// As long as this object exists, IgnoreForAShortTime replaces the host process's handlers for the
+// signals in g_osEndingSignals. Signals without a handler still end the process.
 //
 // Signal handlers often call exit(). While exit() is already running, such a call could end the
 // process before the driver has closed the scanner.
-class IgnoreHandledSignalsScope {
+class ReplaceSignalHandlersScope {
 public:
-    IgnoreHandledSignalsScope()
+    ReplaceSignalHandlersScope()
     {
+        s_exitBegin = GetSeconds();
         struct sigaction ignore = {};
-        ignore.sa_handler = SIG_IGN;
+        ignore.sa_handler = IgnoreForAShortTime;
+        ignore.sa_flags = SA_RESTART | SA_ONSTACK;
+        sigset_t replaced;
+        sigemptyset(&replaced);
         for (size_t i = 0; i < std::size(m_before); ++i) {
             sigaction(g_osEndingSignals[i], nullptr, &m_before[i]);
-            if (m_before[i].sa_handler != SIG_DFL) {
+            if (m_before[i].sa_handler != SIG_DFL && m_before[i].sa_handler != SIG_IGN) {
                 sigaction(g_osEndingSignals[i], &ignore, nullptr);
+                sigaddset(&replaced, g_osEndingSignals[i]);
             }
         }
+        // If a signal handler has called exit(), this thread blocks the signal.
+        pthread_sigmask(SIG_UNBLOCK, &replaced, &m_blockedBefore);
     }
-    ~IgnoreHandledSignalsScope()
+    ~ReplaceSignalHandlersScope()
     {
+        pthread_sigmask(SIG_SETMASK, &m_blockedBefore, nullptr);
         for (size_t i = 0; i < std::size(m_before); ++i) {
             sigaction(g_osEndingSignals[i], &m_before[i], nullptr);
         }
     }
-    IgnoreHandledSignalsScope(const IgnoreHandledSignalsScope&) = delete;
-    IgnoreHandledSignalsScope& operator=(const IgnoreHandledSignalsScope&) = delete;
+    ReplaceSignalHandlersScope(const ReplaceSignalHandlersScope&) = delete;
+    ReplaceSignalHandlersScope& operator=(const ReplaceSignalHandlersScope&) = delete;
 
 private:
     struct sigaction m_before[std::size(g_osEndingSignals)] = {};
+    sigset_t m_blockedBefore = {};
 };
 
 void CallExitFunctionOnce(Process a_newPhase)
@@ -67,8 +97,12 @@ void CallExitFunctionOnce(Process a_newPhase)
 
 void RunExitHandler()
 {
-    const IgnoreHandledSignalsScope signals;
-    CallExitFunctionOnce(Process::EXITS);
+    // dlclose also calls this function, after Unload. The host process then continues to run, and
+    // needs its signals.
+    if (s_processPhase == Process::RUNS) {
+        const ReplaceSignalHandlersScope signals;
+        CallExitFunctionOnce(Process::EXITS);
+    }
 }
 
 // Calls the exit function when this library is unloaded. The system also calls Unload when the
@@ -121,9 +155,13 @@ void OsMoveExitHandlerToFront()
 //   new thread, it would also wait for the calling thread, which waits for a_work.
 void OsRunExitWorkInNewThread(const std::function<void()>& a_work)
 {
-    try {
-        s_processPhase == Process::UNLOADS || g_isCOsThread ? a_work() : std::thread(a_work).join();
-    } catch (const std::exception&) {
-        a_work();
+    std::thread worker;
+    if (s_processPhase != Process::UNLOADS && !g_isCOsThread) {
+        const OsBlockEndingSignalsScope signals; // a signal could interrupt the device library
+        try {
+            worker = std::thread(a_work);
+        } catch (const std::exception&) { // a_work runs here
+        }
     }
+    worker.joinable() ? worker.join() : a_work();
 }

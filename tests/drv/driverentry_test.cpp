@@ -494,7 +494,8 @@ TEST(DriverEntry, TheHostProcessCanExitInASignalHandler)
 
 SECOND_PROCESS(HostThatExitsAtCtrlC)
 {
-    auto* const driver = new RunningDriver({"pace 60000", "on sessionend delay 1000"});
+    const std::string problem = a_args.empty() ? "delay 1000" : a_args[0];
+    auto* const driver = new RunningDriver({"pace 60000", "on sessionend " + problem});
     std::puts(driver->Tree().RootPath().c_str());
     driver->Open(); // isn't closed before the exit
     driver->SendCommands("<scanbegin/>");
@@ -526,6 +527,22 @@ TEST(DriverEntry, TheHostProcessCanExitOnRepeatedCtrlC)
     kill(host.Pid(), SIGTERM);
     EXPECT_EQ(0, host.WaitForExit());
     EXPECT_THAT(readLog(), HasSubstr("interfaceclose success"));
+    std::filesystem::remove_all(tree);
+}
+
+TEST(DriverEntry, CtrlCEndsAHostProcessThatHangsWhileItExits)
+{
+    SecondProcess host("HostThatExitsAtCtrlC", {"hang"});
+    const std::string tree = host.ReadLine();
+    EXPECT_EQ("scans", host.ReadLine());
+    EXPECT_TRUE(WaitUntil(
+        [&] {
+            kill(host.Pid(), SIGINT);
+            siginfo_t end = {};
+            waitid(P_PID, static_cast<id_t>(host.Pid()), &end, WEXITED | WNOHANG | WNOWAIT);
+            return end.si_pid != 0;
+        },
+        std::chrono::seconds(20)));
     std::filesystem::remove_all(tree);
 }
 

@@ -1,6 +1,7 @@
 // Tests of a host process that uses scanners of two models at the same time. It has loaded the
 // library of each model.
 
+#include <csignal>
 #include <dlfcn.h>
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -36,6 +37,7 @@ public:
     }
 
     void Start() const { Function<void(const char*)>("OsServicesStart")(nullptr); }
+    void Unload() const { dlclose(m_module); }
     void Stop() const { Function<void()>("OsServicesStop")(); }
     std::string SendCommands(const std::string& a_commands) const
     {
@@ -195,6 +197,16 @@ TEST(TwoModels, CanScanAtTheSameTime)
 
     small.ExpectOwnFoldersAndLog("beside the large one");
     EXPECT_THAT(small.SendCommands("<interfaceclose/>"), HasSubstr("success"));
+    // A signal that the host process has blocked during the scan must still arrive.
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    std::signal(SIGTERM, [](int) {});
+    raise(SIGTERM);
+    small.Unload();
+    sigpending(&signals);
+    EXPECT_EQ(1, sigismember(&signals, SIGTERM));
     large.ExpectOwnFoldersAndLog("alone");
     EXPECT_THAT(large.SendCommands("<interfaceclose/>"), HasSubstr("success"));
 }
