@@ -174,6 +174,11 @@ EDEVSTS CDev::LockScannerForSession()
     while (status == DEV_STS_BUSY && retries-- > 0) {
         status = m_device->ResourceLock();
     }
+    if (status == DEV_STS_DISCONNECTED && m_mainDevice == s_feeder &&
+        m_device->IsLibraryLoaded(s_flatbed)) {
+        CloseAndDisableFlatbed(); // it may have been disconnected since the last session
+        status = m_device->ResourceLock();
+    }
     if (status != DEV_STS_SUCCESS) {
         OS_LOG_DEBUG("ResourceLock failed (busy, or probably no device)...%d", status);
     }

@@ -148,6 +148,22 @@ TEST(Flatbed, IsSearchedForInEachSession)
     }
 }
 
+TEST(Flatbed, CanBeDisconnectedBetweenSessions)
+{
+    if (!IsModelOrRerunTest("tav900")) {
+        return;
+    }
+    RunningDriver driver({"flatbed"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const std::string state : {"offline", "online"}) {
+        driver.SendCommands("<sessionend/>");
+        RunningDriver::ControlSimulator(state, "../../tav900flatbed/lib/device.so");
+        ASSERT_EQ(driver.SendCommands("<sessionbegin/>").Status(), "success");
+        EXPECT_EQ(driver.Set("papersource", "flatbed").Status(),
+                  state == "online" ? "success" : "badvalue");
+    }
+}
+
 // In this test, both devices use the same library file, which would treat them as a single scanner.
 // The driver therefore doesn't use the flatbed.
 TEST(Flatbed, NeedsASeparateDeviceLibrary)
