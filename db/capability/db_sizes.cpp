@@ -87,6 +87,7 @@ public:
         FixDefaultReset();
         CDbRuleBased::FixDefault();
         SelectUsualSizes();
+        NewProfileContainer() = CurrentList();
     }
 
     void Reset() override
@@ -141,7 +142,6 @@ private:
             SetDefaultLong(sizes[0]);
         }
         SetCurrentList(sizes);
-        NewProfileContainer() = sizes;
     }
 };
 DB_RULES(SNAPTOSIZEENABLED, {.requiredKeys = {"snaptosize"}})

@@ -6,6 +6,7 @@
 
 #include "os/document/os_xmlelement.h"
 #include "tests/support/disk_faults.h"
+#include "tests/support/other_model.h"
 #include "tests/support/running_driver.h"
 
 using testing::HasSubstr;
@@ -80,6 +81,31 @@ TEST_F(ProfileCommands, CreateSelectRenameAndDeleteProfiles)
         "success");
     EXPECT_THAT(driver.Get("profilelist").text, Not(HasSubstr("Bills")));
     EXPECT_EQ(GetContrast(), before);
+}
+
+TEST_F(ProfileCommands, CountResetTextsAndListsAsUnsavedChanges)
+{
+    if (!IsModelOrRerunTest("tav900")) {
+        return;
+    }
+    ASSERT_EQ(driver.Set("stamptext", "on").Status(), "success");
+    ASSERT_EQ(driver.Set("stamptextmessage1", "paid").Status(), "success");
+    ASSERT_EQ(driver.Set("snaptosizeenabled", "true").Status(), "success");
+    ASSERT_EQ(driver
+                  .SendCommands("<set><id>snaptosize</id><valuecurrent>a4</valuecurrent><enum>"
+                                "<value>a4</value></enum></set>")
+                  .Status(),
+              "success");
+    ASSERT_EQ(Create("Bills").Status(), "success");
+    for (const char* const id : {"stamptextmessage1", "snaptosize"}) {
+        const std::string saved = driver.Get(id).GetSettingValue();
+        EXPECT_EQ(driver.SendCommands("<reset><id>" + std::string(id) + "</id></reset>").Status(),
+                  "success");
+        EXPECT_NE(driver.Get(id).GetSettingValue(), saved);
+        EXPECT_THAT(driver.Get("profile").text, HasSubstr("<profilestate>modified</profilestate>"));
+        EXPECT_EQ(SelectProfile("Bills").Status(), "success");
+        EXPECT_EQ(driver.Get(id).GetSettingValue(), saved);
+    }
 }
 
 TEST_F(ProfileCommands, ExportAndApplyDataFiles)
