@@ -132,7 +132,14 @@ void CDatabase::ResetForNewSession()
     m_encryptionProfile.clear(); // it can contain passwords of the last user
     m_profiles->SelectInitialProfile();
     if (std::exchange(m_isAdaptedToModel, false)) {
+        // The counters continue, so that no number is printed twice.
+        CDbDatum& printed = *g_dbSettingTable.Get(0, DB_ID_PRINTERINDEX, DB_BIN_MACHINE);
+        CDbDatum& stamped = *g_dbSettingTable.Get(0, DB_ID_STAMPCOUNT, DB_BIN_MACHINE);
+        const int nextPrinted = printed.GetCurrentLongNoCallback();
+        const int nextStamped = stamped.GetCurrentLongNoCallback();
         std::ignore = DbLoadBuiltInValues(); // errors have been logged
+        printed.StoreValue(nextPrinted);
+        stamped.StoreValue(nextStamped);
         if (const DbSetting language = DbGetSetting(DB_ID_LANGUAGE)) {
             // Switches the locale and the labels to this language.
             language->ReactToChange(*language);
