@@ -79,7 +79,10 @@ std::shared_ptr<CDrvGuiImpl> CDrvGui::StartProgramIfAllowed(bool a_isForMessage)
             return m_gui;
         }
     }
-    std::string program = OsStrOrDefault(m_database.Config().GetString("ui"));
+    std::string program;
+    if (m_database.Config().Exists("ui")) {
+        program = OsStrOrDefault(m_database.Config().GetString("ui"));
+    }
     if (program == "pellogui") {
         program.insert(0, std::string(COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY)) + "/");
     }
