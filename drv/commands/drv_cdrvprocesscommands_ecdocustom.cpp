@@ -95,7 +95,8 @@ static constexpr DrvCommand s_commands[] = {
      .states = DRV_IN_INITIALIZED | DRV_IN_ECDOCUSTOM,
      .stateInAnyCase = DRV_STATE_INITIALIZED,
      .exit = DrvCallHandler<&DrvEcdoCustomCommands::ExitEcdocustomend>,
-     .about = "Ends editing the custom colors.",
+     .about = "Ends editing the custom colors. Discards settings that aren't saved in the "
+              "profile.",
      .prerequisite = "<ecdocustombegin>"},
     DRV_FORWARDED("ecdocustomdelete", "Deletes a custom color.",
                   .example = "<ecdo>pink note</ecdo>", .prerequisite = "<ecdocustomnew>"),
