@@ -136,8 +136,9 @@ static constexpr DrvCommand s_commands[] = {
      .stateAfterSuccess = DRV_STATE_CALIBRATE,
      .exit = DrvCallHandler<&DrvMaintenanceCommands::ExitCalibratebegin>,
      .endOperation = DrvCallHandler<&DrvMaintenanceCommands::AbortCalibration>,
-     .about = "Prepares a calibration. After this command, the user puts the calibration sheet "
-              "into the feeder.",
+     .about = "Prepares a calibration. First ask the user to put the calibration sheet into the "
+              "feeder: if it is empty, this command waits up to 10 seconds for the sheet, and then "
+              "fails.",
      .example = "<calibrationtype>image</calibrationtype>"},
     {.name = "calibraterun",
      .states = DRV_IN_CALIBRATE,
