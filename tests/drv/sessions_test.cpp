@@ -9,6 +9,8 @@
 
 #include "drv/driverentry.h"
 #include "os/document/os_xmlelement.h"
+#include "os/file/resource/os_cosresource.h"
+#include "os/start/os_coscfgroots.h"
 #include "tests/support/other_model.h"
 #include "tests/support/running_driver.h"
 #include "tests/support/wait_until.h"
@@ -372,4 +374,36 @@ TEST(Sessions, EndTheProcessOfTheImagingComponent)
     EXPECT_EQ(driver.Open().Status(), "fail");
     dlclose(device);
     EXPECT_FALSE(hasChild());
+}
+
+// A front end can keep the driver open while the driver is updated. The running code then still
+// needs the tables of its own version. Otherwise, a limit for the number of images would also apply
+// to the next session, and pages would be missing.
+TEST(Sessions, BeginWithDefaultsAfterAnUpdateOfTheDriver)
+{
+    namespace fs = std::filesystem;
+    const TemporaryRoot tree;
+    const fs::path folder = tree.Path("opt/morva/tav100/lib");
+    fs::create_directories(folder);
+    for (const char* name : {"scancore.so", "device.so"}) {
+        fs::copy(fs::path(OsGetOwnLibraryPath()).replace_filename(name), folder);
+    }
+    const std::string library = folder / "scancore.so";
+    void* const module = dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL);
+    const auto entry = reinterpret_cast<decltype(&DriverEntry)>(dlsym(module, "DriverEntry"));
+    // Sends the commands, and returns the limit for the number of images.
+    const auto getLimitAfter = [entry](const std::string& a_commands) {
+        const std::string task =
+            "<task id='1' reply='1'>" + a_commands + "<get><id>imagecount</id></get></task>";
+        return OsXmlReadElement(entry(task.c_str()), "valuecurrent");
+    };
+    EXPECT_EQ(getLimitAfter("<interfaceopen/><sessionbegin/><set><id>imagecount</id>"
+                            "<valuecurrent>1</valuecurrent></set>"),
+              "1");
+    char table[] = "<db></db>";
+    ASSERT_EQ(COsResource::Update(library.c_str(), "DATABASE", OS_RESOURCETYPE_TEXT,
+                                  sizeof(table) - 1, table, false, nullptr),
+              OS_STS_SUCCESS);
+    EXPECT_EQ(getLimitAfter("<sessionend/><sessionbegin/>"), "0");
+    entry("<task id='1' reply='1'><interfaceclose/></task>");
 }

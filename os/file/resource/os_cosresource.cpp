@@ -14,7 +14,6 @@
 #include "os/base/text/os_utf8.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
-#include "os/file/os_filestate.h"
 #include "os/file/resource/os_resourcedirectory.h"
 
 std::string COsResource::GetPath(const char* a_file)
@@ -50,20 +49,23 @@ private:
     std::optional<std::vector<OsResource>> m_remainingResources; // what FindNext will return
 };
 
-// Returns a mapping of this library in memory, and keeps it for later calls. If the library file
-// has been replaced, the new file is mapped.
+// Returns a mapping of this library in memory, and keeps it for later calls. If an update of the
+// driver replaces the library file, the running code still needs the resources of the old file.
 static std::shared_ptr<const OsMappedFile> MapThisLibrary(const std::string& a_path)
 {
     static OsMutex s_lock;
+    static std::string s_path;
     static std::shared_ptr<const OsMappedFile> s_file;
-    static OsFileState s_state;
-    const OsFileState state(a_path);
     const OsGuard guard(s_lock);
-    if (s_file == nullptr || !state || state != s_state) {
-        s_file = std::make_shared<const OsMappedFile>(a_path.c_str());
-        s_state = state;
+    if (s_file != nullptr && a_path == s_path) {
+        return s_file;
     }
-    return s_file;
+    auto file = std::make_shared<const OsMappedFile>(a_path.c_str());
+    if (s_file == nullptr && OsResourceDirectory().Read(file->GetContent()) == OS_STS_SUCCESS) {
+        s_path = a_path;
+        s_file = file;
+    }
+    return file;
 }
 
 static EOSSTS ReadResourceDirectory(const char* a_resourceName, const std::string& a_path,

@@ -23,7 +23,7 @@ try {
     }
     COsResource resource;
     if (resource.Open(a_file, a_name) == OS_STS_SUCCESS) {
-        char version[64];
+        char version[64] = "";
         COsString::StrConvertVersion(version, sizeof version, true,
                                      std::string(resource.GetText()).c_str());
         return OsStrCopyToBuffer(a_buffer, a_size, version);
