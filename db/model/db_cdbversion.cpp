@@ -29,8 +29,10 @@ std::string CDbVersion::Get(VersionIndex a_slot, const char* a_program)
             return m_texts[a_slot];
         }
     }
-    const std::string path =
-        std::string(COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY)) + "/" + a_program;
+    std::string path = std::string(COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY)) + "/" + a_program;
+    if (COsFile::Exists((path + ".exe").c_str())) { // the program may only start this file
+        path += ".exe";
+    }
     char version[32] = "";
     if (COsFile::Exists(path.c_str())) {
         std::ignore = COsResource::GetVersion(path.c_str(), version, sizeof version, "VERSION",

@@ -12,6 +12,7 @@
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
+#include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfilesuccessor.h"
@@ -61,10 +62,11 @@ static bool CanStamp()
 
 static bool HasSupportedFileFormat(const std::string& a_fileName)
 {
+    const std::string name = OsToLower(a_fileName); // also accept LOGO.PNG
     const char* const list = "stampgraphicfileformat";
     for (const char* format = DbGetDatabase().Config().EnumGetFirst(list); format != nullptr;
          format = DbGetDatabase().Config().EnumGetNext(list, format)) {
-        if (a_fileName.find("." + std::string(format)) != a_fileName.npos) {
+        if (name.find("." + std::string(format)) != name.npos) {
             return true;
         }
     }

@@ -96,6 +96,14 @@ TEST_F(Stamps, RefuseTooLargeGraphicsAndOtherFormats)
     EXPECT_EQ(" : ", DescribeGraphics());
 }
 
+TEST_F(Stamps, AcceptFileFormatInCapitals)
+{
+    const std::string path = m_loaded.Tree().Path("LOGO.PNG");
+    WritePng(path, 10, 10);
+    EXPECT_EQ(DB_STS_SUCCESS, m_stamps.StampGraphicAdd(CreateTask(path).c_str()));
+    EXPECT_EQ("LOGO.PNG : LOGO.PNG ", DescribeGraphics());
+}
+
 TEST_F(Stamps, OnlyGraphicsOfTheModelAreRestored)
 {
     WritePng(m_installedGraphicPath, 10, 10);

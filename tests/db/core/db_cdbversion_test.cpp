@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "db/model/db_cdbversion.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/resource/os_cosresource.h"
@@ -30,4 +32,8 @@ TEST(DbVersion, IsReadFromTheProgramUnlessItWasSet)
     EXPECT_EQ("3.2", versions.GetVersionUi());
     versions.SetVersionUi("4");
     EXPECT_EQ("4", versions.GetVersionUi());
+
+    TemporaryRoot::Write(home + "/tollmerenui", "script that starts the program");
+    std::filesystem::copy(home + "/pellogui", home + "/tollmerenui.exe");
+    EXPECT_EQ("3.2", versions.GetVersionTollmerenUi());
 }
