@@ -65,8 +65,16 @@ EDEVSTS CDevMirel::SendCommand(EDBID_FIRMWARE a_device, const char* a_command,
     constexpr size_t size = 0x1000;
     COsXmlTask task(nullptr, size);
     DevWriteTask(&task, a_command, a_writeElements);
-    const EDEVSTS status =
-        task.IsError(true) ? DEV_STS_FAIL : Read(MirEntry(a_device, &task, a_timeout));
+    const std::string reply =
+        task.IsError(true) ? std::string() : MirEntry(a_device, &task, a_timeout);
+    if (std::string_view(a_command) == "interfaceopen") {
+        // The reply may contain an inquiry: what the imaging component supports.
+        for (OsXmlElementIterator inquiry(reply, "reportinquiry"); inquiry.Next();) {
+            std::ignore =
+                m_database.Config().LoadReportInquiry(inquiry.Content(), true, true, a_device);
+        }
+    }
+    const EDEVSTS status = reply.empty() ? DEV_STS_FAIL : Read(reply);
     if (status != DEV_STS_SUCCESS && status != DEV_STS_ENDOFMESSAGES) {
         OS_LOG_ERROR("Mirel %s failed...%d", a_command, status);
     }

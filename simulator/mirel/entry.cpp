@@ -26,7 +26,9 @@ static Reply InterfaceOpen(Component* a_component, std::string_view)
     if (a_component->folder.empty()) {
         a_component->folder = mkdtemp(folder.data()) == nullptr ? "" : folder;
     }
-    return {a_component->folder.empty() ? "fail" : "success", {}};
+    return {a_component->folder.empty() ? "fail" : "success",
+            "<reportinquiry><enum><id>language</id><value>en_usa</value><value>de_deu</value>"
+            "</enum></reportinquiry>"};
 }
 
 static Reply InterfaceClose(Component* a_component, std::string_view)

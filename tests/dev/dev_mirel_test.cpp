@@ -335,6 +335,18 @@ TEST(Mirel, ExchangesMessagesWithTheDeviceLibrary)
     EXPECT_THAT(session.Log(), HasSubstr("tav100 locks=1 messagerelay endofmessages <gamma>7"));
 }
 
+TEST(Mirel, GetsALanguageThatItSupports)
+{
+    for (const auto& [chosen, sent] : {std::pair(DB_ID_LANGUAGE_ENUM_DE_DEU, "de_deu"),
+                                       std::pair(DB_ID_LANGUAGE_ENUM_FR_FRA, "en_usa")}) {
+        MirelSession session("", s_inProcess);
+        ASSERT_EQ(DbGetSetting(DB_ID_LANGUAGE).Set(chosen), DB_STS_SUCCESS);
+        ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+        EXPECT_THAT(session.Log(), testing::ContainsRegex("mirel .*sessionbegin .*<language>" +
+                                                          std::string(sent)));
+    }
+}
+
 // If the imaging component of the flatbed never works, the flatbed is used without it. Later
 // sessions don't try to open the component again.
 class BrokenFlatbedMirel : public testing::TestWithParam<const char*> {};
