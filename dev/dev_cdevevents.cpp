@@ -95,16 +95,18 @@ void CDevEvents::Add(EDEVEVENT a_event, std::string_view a_text)
     if (!IsEventAllowed(a_event)) {
         return;
     }
-    if (a_event == DEV_EVENT_IMAGEAVAILABLE &&
-        std::ranges::find(m_events, a_event, &Event::event) != m_events.end()) {
-        // One event is enough, because the front end then fetches all images.
-        return SignalNamedEvent();
-    }
-    if (m_events.size() == ms_maxEvents) {
-        OS_LOG_DEBUG("No more empty slot for event %u, so the oldest one goes...", a_event);
-        m_events.pop_front();
-    }
     m_events.push_back({a_event, std::string(a_text)});
+    if (m_events.size() > ms_maxEvents) {
+        OS_LOG_DEBUG("No more empty slot for event %u, so an old one goes...", a_event);
+        // If there are several events about images, drop one of them, because front ends can also
+        // fetch images without an event.
+        const auto isAboutImage = [](const Event& a_one) {
+            return a_one.event == DEV_EVENT_IMAGEAVAILABLE;
+        };
+        m_events.erase(std::ranges::count_if(m_events, isAboutImage) > 1
+                           ? std::ranges::find_if(m_events, isAboutImage)
+                           : m_events.begin());
+    }
     SignalNamedEvent();
 }
 

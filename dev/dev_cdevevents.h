@@ -128,7 +128,7 @@ private:
         ConnectionState connection = ConnectionState::UNKNOWN;
     };
 
-    // Maximum number of queued events. If there are more, the oldest event is dropped.
+    // Maximum number of queued events. If there are more, an old event is dropped.
     static constexpr size_t ms_maxEvents = 32;
     // Maximum total length of the texts of the events that MoveEventsToReply adds to one reply.
     // This leaves space for the inquiry, which can be in the same reply.

@@ -509,12 +509,17 @@ TEST(DeviceSession, EventsAreQueuedForTheFrontEnd)
     session.device.Events().LimitToButtonEvents(false);
     EXPECT_EQ(session.FetchEventNames(), "");
 
+    // Each image has its own event, because some front ends fetch one image for each event.
+    session.device.Events().SetImageEventsAllowed(true);
+    session.device.Events().Set(DEV_EVENT_IMAGEAVAILABLE);
+    session.device.Events().Set(DEV_EVENT_IMAGEAVAILABLE);
+    EXPECT_EQ(session.FetchEventNames(), "imageavailable imageavailable ");
+
     // There is one event too many for the queue, so the oldest one is dropped.
     for (int i = 0; i < 33; ++i) {
         session.device.Events().Set(i == 0 ? DEV_EVENT_UIBUTTON : DEV_EVENT_DEVICEBUTTON);
     }
-    session.device.Events().SetImageEventsAllowed(true);
-    for (int i = 0; i < 40; ++i) { // these are reported as a single event
+    for (int i = 0; i < 40; ++i) { // only one of these replaces another event
         session.device.Events().Set(DEV_EVENT_IMAGEAVAILABLE);
     }
     session.device.Events().Set(DEV_EVENT_DEVICEBUTTON);

@@ -257,7 +257,7 @@ TEST(SettingsWindow, DoesNotDisturbAWaitingScan)
     }
 
     // After the front end has fetched this event and closed the window, clicks are refused.
-    EXPECT_EQ(driver.Event(), "uibutton ok");
+    EXPECT_THAT(driver.Get("eventlist").text, HasSubstr("<event>uibutton</event>"));
     EXPECT_EQ(driver.SendCommands("<uiend/>").Status(), "success");
     const size_t before = driver.Log().size();
     EXPECT_THAT(driver.SendAndReceive("<requestok></requestok>"), HasSubstr("fail"));
