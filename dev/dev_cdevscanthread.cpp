@@ -9,6 +9,7 @@
 #include "dev/dev_cdevmirel.h"
 #include "dev/dev_cdevscan.h"
 #include "dev/dev_messages.h"
+#include "dev/dp_cdispatch.h"
 #include "os/base/os_coslog.h"
 
 void CDevScan::Run()
@@ -275,6 +276,9 @@ void CDevScan::StoreNextPrintedNumber()
     const auto length = static_cast<int>(std::to_string(m_printerIndex).size());
     const bool fits =
         (!digits || length <= digits.GetNumber()) && m_printerIndex <= index.GetLimits().max;
+    // If the user then cancels the settings window, the number must not be restored. Otherwise, the
+    // same numbers would be printed again.
+    const DpFromScannerScope exchange;
     index.SetFromScanner(fits ? m_printerIndex : 0);
 }
 

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "db/capability/db_rules.h"
+#include "db/capability/db_changinglist.h"
 #include "db/model/db_cdblookup.h"
 
 enum : int { NONE = DB_ID_ECDO_ENUM_NONE };
@@ -35,9 +35,9 @@ static bool IsForSeveralColors(const DbEcdo& a_color) { return a_color.algorithm
 
 // A setting that selects a dropout color. Its list contains the colors that the scanner offers now.
 // The first entry stands for no color.
-class CDbDropoutColorList : public CDbRuleBased<CDbEnum> {
+class CDbDropoutColorList : public CDbChangingList {
 public:
-    using CDbRuleBased::CDbRuleBased;
+    using CDbChangingList::CDbChangingList;
 
     void FixDefault() override
     {
@@ -60,14 +60,13 @@ public:
         CDbRuleBased::FixDefault();
     }
 
-    // When the colors are loaded again, the number of a color can change, but its name doesn't.
-    std::string GetSelectedName() const
+    std::string GetSelectedName() const override
     {
         const DbEcdo* const color =
             FindDropoutColor(GetAvailableColors(), GetCurrentLongNoCallback());
         return color == nullptr ? "" : color->name;
     }
-    void SelectByName(const std::string& a_name)
+    void SelectByName(const std::string& a_name) override
     {
         const auto color = std::ranges::find(GetAvailableColors(), a_name, &DbEcdo::name);
         StoreValue(color == GetAvailableColors().end() || !HasCurrentItem(color->value)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "db/capability/db_changinglist.h"
 #include "db/capability/db_imprinterrules.h"
 #include "db/print/db_cdbstamps.h"
 #include "db/print/db_printfields.h"
@@ -72,9 +73,9 @@ DB_CLASS(STAMPTEXTCOLORHEX, {.requiredKeys = {"stamp"}, .accessRules = {s_noText
 
 // ---- The file with the graphic
 
-class CSTAMPGRAPHICFILENAME final : public CDbRuleBased<CDbEnum> {
+class CSTAMPGRAPHICFILENAME final : public CDbChangingList {
 public:
-    using CDbRuleBased::CDbRuleBased;
+    using CDbChangingList::CDbChangingList;
     void FixDefault() override
     {
         CDbRuleBased::FixDefault();
@@ -92,6 +93,18 @@ public:
             DbGetDatabase().GetDbStamps()->CountFolderContents() != GetDefaultItemCount()) {
             FixDefault();
         }
+    }
+
+    std::string GetSelectedName() const override
+    {
+        const DbValueNames* const file =
+            CDbLookup::FindDbEnum(GetLookupRecord(), GetCurrentLongNoCallback());
+        return file == nullptr ? "" : file->lexicon;
+    }
+    void SelectByName(const std::string& a_name) override
+    {
+        const DbValueNames* const file = CDbLookup::FindLexiconEnum(GetLookupRecord(), a_name);
+        StoreValue(GetValueOrFallback(file == nullptr ? 0 : file->value));
     }
 };
 DB_CLASS(STAMPGRAPHICFILENAME, {.requiredKeys = {"stamp"},

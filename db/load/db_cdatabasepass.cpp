@@ -187,6 +187,23 @@ void CDatabase::RememberAll(DbSnapshotKind a_purpose)
     }
 }
 
+// Returns true if the scanner itself stores the value of a setting, and not only uses it for scans.
+static bool IsStoredInScanner(const DbLookup2& a_setting)
+{
+    switch (a_setting.id) {
+    case DB_ID_MAGNIFICATIONFRONTX:
+    case DB_ID_MAGNIFICATIONFRONTY:
+    case DB_ID_MAGNIFICATIONREARX:
+    case DB_ID_MAGNIFICATIONREARY:
+    case DB_ID_SERIALNUMBER:
+        return true;
+    default:
+        return a_setting.IsInAnyGroup(DB_GROUP_METERS);
+    }
+}
+
+// Doesn't restore what the scanner itself stores. The database may never have read these values, so
+// the scanner would lose its meters and its calibration.
 void CDatabase::RestoreAll(DbSnapshotKind a_purpose)
 {
     const OsGuard guard(g_dbLock);
@@ -204,7 +221,7 @@ void CDatabase::RestoreAll(DbSnapshotKind a_purpose)
         0);
     for (const OsPtr<CDbDatum>& datum : m_settings) {
         const DbLookup2* const lookup = datum->GetLookupRecord();
-        if (datum->IsSupported() && lookup != nullptr) {
+        if (datum->IsSupported() && lookup != nullptr && !IsStoredInScanner(*lookup)) {
             OsCatchExceptions([&] { datum->Restore(a_purpose); },
                               0); // restore the other settings even if this one fails
         }

@@ -131,6 +131,14 @@ int CDbDatum::GetCurrentLong()
     return m_current;
 }
 
+// Returns true if the scanner has reported the value that is being stored. Restore must not undo
+// such a change. (A reset to the built-in values sets both states.)
+static bool IsValueFromScanner()
+{
+    return CDbDatum::TestDbState(DB_STATE_DEVICEEXCHANGE) &&
+           !CDbDatum::TestDbState(DB_STATE_PROFILE);
+}
+
 void CDbDatum::StoreValue(int a_value)
 {
     const OsGuard guard(g_dbLock);
@@ -152,8 +160,7 @@ void CDbDatum::ForceCurrentLong(int a_value)
         SetChangeMarks(DB_NOTIFY_PROFILES, a_value != m_profile);
     }
     CopyCurrentLong(a_value);
-    // If the scanner has changed the value, Restore must not undo this change.
-    if (TestDbState(DB_STATE_DEVICEEXCHANGE) && a_value != m_previous) {
+    if (IsValueFromScanner() && a_value != m_previous) {
         m_valueSnapshots.SetAll(a_value);
     }
     ExchangeValueWithDevice(DB_CALLBACK_SETLONG);
@@ -245,7 +252,7 @@ EDBSTS CDbDatum::ForceCurrentString(const char* a_text)
         SetChangeMarks(DB_NOTIFY_PROFILES, a_text != m_strings->profile);
     }
     CopyCurrentString(a_text);
-    if (TestDbState(DB_STATE_DEVICEEXCHANGE) && m_strings->current != m_strings->previous) {
+    if (IsValueFromScanner() && m_strings->current != m_strings->previous) {
         m_strings->restore.SetAll(m_strings->current);
     }
     ExchangeValueWithDevice(DB_CALLBACK_SETSTRING);

@@ -122,6 +122,9 @@ void CDbEnum::Restore(DbSnapshotKind a_purpose)
         SetChangeMarks(DB_NOTIFY_CONSTRAINT);
     }
     CDbDatum::Restore(a_purpose);
+    if (m_isSelectionList) {
+        UpdateProfileMark(); // CDbDatum::Restore only compares the current value with the profile
+    }
 }
 
 bool CDbEnum::Compare(int a_value, int a_other) const

@@ -215,12 +215,14 @@ TEST(Scans, ContinueTheCounterOfTheImprinter)
     if (!IsModelOrRerunTest("tav900")) {
         return;
     }
-    RunningDriver driver({"sheets 3", "sheet 3 printerindex 99"});
-    ASSERT_EQ(driver.Open().Status(), "success");
+    DriverWithSettingsWindow driver({"sheets 3", "sheet 3 printerindex 99"});
     EXPECT_EQ(driver.Set("printerenabled", "true").Status(), "success");
     EXPECT_EQ(driver.Set("printerindexdigits", "3").Status(), "success");
+    driver.OpenSettingsWindow();
     driver.RunScan();
     EXPECT_EQ(driver.Get("printerindex").GetSettingValue(), "100");
+    driver.SendAndReceive("<requestcancel></requestcancel>");
+    EXPECT_EQ(driver.Get("printerindex").GetSettingValue(), "100") << "99 is printed already";
 }
 
 // The scanner counts documents and sheets. The driver reads the counters after each scan, so that

@@ -166,6 +166,10 @@ TEST(UiCommands, SetAllValuesOfATaskOrNone)
     EXPECT_EQ(window.GetValue("papersource"), "elevator100");
     EXPECT_EQ(GetStatus(window.SendAndReceive("<requestcancel></requestcancel>")), "success");
     EXPECT_EQ(window.GetValue("papersource"), source) << "people want nothing of it";
+    EXPECT_THAT(window.Log(),
+                AllOf(Not(HasSubstr("<metertransport>")), Not(HasSubstr("<magnificationfrontx>")),
+                      Not(HasSubstr("<serialnumber>"))))
+        << "the scanner keeps its meters and its calibration";
 }
 
 TEST(UiCommands, AddAndDeleteWindows)
@@ -230,6 +234,77 @@ TEST(UiCommands, CreateRenameAndSelectProfiles)
     EXPECT_EQ(GetStatus(window.Set("profile", "Invoices")), "success");
     EXPECT_EQ(GetStatus(window.SendAndReceive("<requestcancel></requestcancel>")), "success");
     EXPECT_EQ(window.SendCommands("<get><id>profile</id></get>")["value"], "Default");
+}
+
+// Pressing Cancel must not hide that the profile has unsaved changes from before.
+TEST(UiCommands, StillReportAnUnsavedSelectionAfterCancel)
+{
+    if (!IsModelOrRerunTest("tav900")) {
+        return;
+    }
+    DriverWithOpenWindow window;
+    const auto getProfiles = [&] {
+        return window.SendCommands("<get><id>profilelist</id></get>").text;
+    };
+    EXPECT_EQ(GetStatus(window.Set("snaptosizeenabled", "true")), "success");
+    EXPECT_EQ(GetStatus(window.SendAndReceive("<create><id>profile</id><text>Bills</text>"
+                                              "</create>")),
+              "success");
+    EXPECT_THAT(getProfiles(), Not(HasSubstr("modified</profilestate>")));
+    const std::string size = window.GetValue("snaptosize");
+    EXPECT_EQ(GetStatus(window.Set("snaptosize", size,
+                                   "<enum><value>" + size + "</value><value>a5</value></enum>")),
+              "success");
+    EXPECT_EQ(window.SendCommands("<uiend/><uibegin><uimode>setup</uimode></uibegin>").Status(),
+              "success");
+    EXPECT_EQ(GetStatus(window.SendAndReceive("<requestcancel></requestcancel>")), "success");
+    EXPECT_THAT(getProfiles(), HasSubstr("modified</profilestate>"));
+}
+
+// If a color is learned or a graphic is deleted, the numbers of the others change. Learning a color
+// also resets all settings.
+TEST(UiCommands, CancelRestoresSettingsAfterChangesOfColorsAndGraphics)
+{
+    if (!IsModelOrRerunTest("tav900")) {
+        return;
+    }
+    DriverWithOpenWindow window({"sheets 3"});
+    const auto send = [&](const std::string& a_command, const std::string& a_content = {}) {
+        EXPECT_EQ(GetStatus(window.SendAndReceive("<" + a_command + ">" + a_content + "</" +
+                                                  a_command + ">")),
+                  "success")
+            << a_command;
+    };
+    const auto getSelectedColor = [] {
+        const DbSetting color = DbGetSetting(DB_ID_ECDOCUSTOM, DB_BIN_BITONAL_FRONT, 0);
+        return std::string(color.FindValueNames(color.GetNumber())->label);
+    };
+    EXPECT_EQ(GetStatus(window.Set("contrast", "7")), "success");
+    EXPECT_EQ(DbGetSetting(DB_ID_ECDOCUSTOM, DB_BIN_BITONAL_FRONT, 0).Set(3), DB_STS_SUCCESS);
+    EXPECT_EQ(GetStatus(window.Set("stampgraphic", "on")), "success");
+    for (const char* const name : {"seal.png", "logo.png"}) {
+        const std::string file = window.Tree().Path(name);
+        std::ofstream(file) << "\x89PNG\r\n\x1a\n" << std::string(24, '\0');
+        send("stampgraphicadd", "<stampgraphicfilename>" + file + "</stampgraphicfilename>");
+    }
+    const DbSetting graphic = DbGetSetting(DB_ID_STAMPGRAPHICFILENAME);
+    EXPECT_EQ(graphic.Set(3), DB_STS_SUCCESS); // the second one in the list
+    const std::string colorBefore = getSelectedColor();
+    const std::string graphicBefore = window.GetValue("stampgraphicfilename");
+    EXPECT_EQ(window.SendCommands("<uiend/><uibegin><uimode>setup</uimode></uibegin>").Status(),
+              "success");
+
+    send("ecdocustombegin");
+    send("ecdocustomnew", "<ecdo>Amber</ecdo>");
+    send("ecdocustomend");
+    EXPECT_EQ(GetStatus(window.Set("stampgraphic", "on")), "success");
+    send("stampgraphicdelete", "<stampgraphicfilename>" +
+                                   std::string(graphic.FindValueNames(2)->lexicon) +
+                                   "</stampgraphicfilename>");
+    send("requestcancel");
+    EXPECT_EQ(window.GetValue("contrast"), "7");
+    EXPECT_EQ(getSelectedColor(), colorBefore);
+    EXPECT_EQ(window.GetValue("stampgraphicfilename"), graphicBefore);
 }
 
 TEST(UiCommands, RestoreStamps)
