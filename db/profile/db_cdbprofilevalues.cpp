@@ -226,10 +226,23 @@ private:
 
     void ApplyKeyword(CDbDatum& a_setting, std::string_view a_keyword)
     {
-        const std::optional<int> value = DbParseProfileValue(a_setting, a_keyword);
+        std::optional<int> value = DbParseProfileValue(a_setting, a_keyword);
+        if (!value && a_setting.GetId() == DB_ID_ECDOCUSTOM) {
+            value = FindCustomColor(a_keyword);
+        }
         if (!value || !ApplyNumber(a_setting, *value)) {
             ApplySimilarValue(a_setting, std::string(a_keyword), value);
         }
+    }
+
+    // Returns the value for the custom color with this name, or for no color if the scanner doesn't
+    // offer this color.
+    static int FindCustomColor(std::string_view a_name)
+    {
+        const std::vector<DbEcdo>& colors = DbGetDatabase().DeviceGetEcdoCustomHeader();
+        const auto color = std::ranges::find(colors, a_name, &DbEcdo::name);
+        return color == colors.end() || color->value == 0 ? int{DB_ID_ECDOCUSTOM_ENUM_NONE}
+                                                          : color->value;
     }
 
     // Handles a value that can't be applied: uses a similar value if there is one.

@@ -2,6 +2,7 @@
 
 #include "db/profile/db_cdbprofilewriter.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "db/core/db_cdatabase.h"
@@ -71,6 +72,7 @@ public:
             }
         } else if (const std::optional<std::string> value = FormatValue(a_setting)) {
             AddValue(a_setting, *value);
+            AddNameIfCustomColor(a_setting);
         }
     }
 
@@ -141,6 +143,19 @@ private:
             return {};
         }
         return word->lexicon;
+    }
+
+    // The keyword of a custom color, such as "file01", changes when the scanner learns or deletes
+    // other colors. So also adds the color's name, as a second value. Earlier drivers ignore it.
+    void AddNameIfCustomColor(CDbDatum& a_setting)
+    {
+        const std::vector<DbEcdo>& colors = DbGetDatabase().DeviceGetEcdoCustomHeader();
+        const int value = a_setting.GetCurrentLongNoCallback();
+        const auto color = std::ranges::find(colors, value, &DbEcdo::value);
+        if (a_setting.GetId() == DB_ID_ECDOCUSTOM && value > DB_ID_ECDOCUSTOM_ENUM_NONE &&
+            color != colors.end()) {
+            AddValue(a_setting, color->name);
+        }
     }
 
     void AddList(CDbEnum& a_list)

@@ -90,13 +90,14 @@ static constexpr DrvCommand s_commands[] = {
      .stateAfterSuccess = DRV_STATE_ECDOCUSTOM,
      .exit = DrvCallHandler<&DrvEcdoCustomCommands::ExitEcdocustombegin>,
      .endOperation = DrvCallHandler<&DrvEcdoCustomCommands::AbortLearningColors>,
-     .about = "Begins the editing of custom colors."},
+     .about =
+         "Begins the editing of custom colors. Settings that you haven't saved in a profile are "
+         "lost."},
     {.name = "ecdocustomend",
      .states = DRV_IN_INITIALIZED | DRV_IN_ECDOCUSTOM,
      .stateInAnyCase = DRV_STATE_INITIALIZED,
      .exit = DrvCallHandler<&DrvEcdoCustomCommands::ExitEcdocustomend>,
-     .about = "Ends editing the custom colors. Discards settings that aren't saved in the "
-              "profile.",
+     .about = "Ends editing the custom colors.",
      .prerequisite = "<ecdocustombegin>"},
     DRV_FORWARDED("ecdocustomdelete", "Deletes a custom color.",
                   .example = "<ecdo>pink note</ecdo>", .prerequisite = "<ecdocustomnew>"),

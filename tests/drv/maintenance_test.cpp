@@ -172,6 +172,26 @@ TEST(EcdoCustomCommands, SendLearnedColorsToTheImagingComponent)
     EXPECT_THAT(driver.Get("ecdolist").text, HasSubstr("<ecdo>redgreen</ecdo>"));
 }
 
+// When the scanner learns a color, the keywords of other custom colors change. Profiles must still
+// select the same colors.
+TEST(EcdoCustomCommands, KeepTheColorsOfProfiles)
+{
+    if (!IsModelOrRerunTest("tav900")) {
+        return;
+    }
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_EQ(driver.SelectImages("frontbitonal_00").Status(), "success");
+    ASSERT_EQ(driver.Set("ecdocustom", "file02").Status(), "success");
+    const DriverReply reply = driver.SendCommands(
+        "<create><id>profile</id><profileitem><text>Bills</text></profileitem></create>"
+        "<ecdocustombegin/><ecdocustomnew><ecdo>Amber</ecdo></ecdocustomnew><ecdocustomend/>");
+    ASSERT_EQ(reply.Status(), "success");
+    EXPECT_EQ(driver.Get("ecdocustom").GetSettingValue(), "file03");
+    driver.RunScan();
+    EXPECT_THAT(driver.Log(), HasSubstr("<ecdo>violet stamp</ecdo>"));
+}
+
 TEST(EcdoCustomCommands, FailForAnEmptyReply)
 {
     if (!IsModelOrRerunTest("tav900")) {
