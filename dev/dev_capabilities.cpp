@@ -65,7 +65,7 @@ struct DevScannerSettings::ExchangeRule {
     DEV_ROW(a_id, GETLONG, GetMeter, IDLE, s_blockingRead __VA_OPT__(,) __VA_ARGS__), \
     DEV_ROW(a_id, SETLONG, SetMeter, ONLINE)
 #define DEV_INDEXING(a_id) \
-    DEV_ROW(a_id, SETLONG, SetConfig, ONLINE, s_blockingAll | GetStateBits(DB_STATE_UI)), \
+    DEV_ROW(a_id, SETLONG, SetConfig, ONLINE, s_blockingAll, FEEDER), \
     DEV_ROW(a_id, GETLONG, GetConfig, IDLE, s_blockingCounterRead, FEEDER, true)
 #define DEV_DIAGNOSTIC(a_id, ...) \
     DEV_ROW(a_id, SETLONG, RunDiagnostic, DIAGNOSTICS __VA_OPT__(,) __VA_ARGS__)

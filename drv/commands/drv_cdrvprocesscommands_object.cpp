@@ -4,6 +4,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "db/profile/db_cdbprofilelist.h"
+#include "db/values/db_values.h"
 #include "drv/drv_cdriver.h"
 #include "drv/drv_cdrvreports.h"
 #include "drv/drv_cdrvsetter.h"
@@ -275,7 +276,16 @@ private:
         if (const char* const refusal = CDrvSetter::GetRefusalStatus(setting)) {
             return WriteReply(refusal);
         }
+        if (lookup->id == DB_ID_CAMERAENABLE) {
+            m_database.RememberAll(DbSnapshotKind::TASK);
+        }
         EDBSTS status = ResetWithLinkedSettings(setting);
+        if (lookup->id == DB_ID_CAMERAENABLE && DbFindCameraThatIsOn(setting->GetBin()) < 0) {
+            // By default, color images are off. Keep them if there are no others, because the next
+            // scan would fail.
+            m_database.RestoreAll(DbSnapshotKind::TASK);
+            return WriteReply("badvalue");
+        }
         // Give both sides the same settings, but keep the images that the front end has selected.
         if (lookup->id == DB_ID_SIDESDIFFERENT) {
             m_database.CopySidesDifferent(true);

@@ -30,6 +30,10 @@ TEST(CameraSettings, DependOnEachOther)
     EXPECT_EQ(set("windowenabled", "false"), "success");
     EXPECT_EQ(set("windowtag", "rearbitonal_00"), "success");
     EXPECT_EQ(set("windowenabled", "false"), "badvalue") << "it is the last camera";
+    EXPECT_EQ(driver.SelectImages("frontcolor_00").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<reset><id>windowenabled</id></reset>").Status(), "badvalue")
+        << "color images are off by default";
+    EXPECT_EQ(driver.SelectImages("rearbitonal_00").Status(), "success");
     driver.ControlSimulator("sheets 1");
     const std::vector<DriverReply> images = driver.RunScan();
     ASSERT_EQ(images.size(), 2U);

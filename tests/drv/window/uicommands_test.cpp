@@ -94,6 +94,9 @@ TEST(UiCommands, SetValuesAndReportDependentSettings)
                 AllOf(HasSubstr("success"), HasSubstr("<id>contrast</id>\n\t\t<value>7</value>"),
                       HasSubstr("<profilestate>modified</profilestate>")));
     EXPECT_EQ(window.Get("contrast").GetSettingValue(), "7") << "what the front end sees";
+    EXPECT_EQ(GetStatus(window.Set("indexingformat", "singlepage")), "success");
+    EXPECT_EQ(GetStatus(window.Set("indexingdocument", "60")), "success");
+    EXPECT_EQ(window.Get("indexingdocument").GetSettingValue(), "60") << "the scanner has it, too";
     EXPECT_THAT(window.Set("documenttype", "photo"), HasSubstr("<value>photo</value>"))
         << "though it isn't shown";
     for (const char* const bad : {"12x", "99999", "99999999999999999999", "0x5"}) {
