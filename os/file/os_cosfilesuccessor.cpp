@@ -280,13 +280,18 @@ bool OsFileReplacer::ReplaceFolder() const
 }
 
 // Only root can change the owner, so an error of fchown() is ignored.
+//
+// Some file systems, such as network folders, give all files the same owner and permissions, and
+// refuse any change. So an error of fchmod() is ignored if the permissions are already right.
 bool OsFileReplacer::CopyPermissions() const
 {
     if (!HasOldVersion()) {
         return true;
     }
     [[maybe_unused]] const int refused = fchown(m_fd.Get(), m_oldState.st_uid, m_oldState.st_gid);
-    return fchmod(m_fd.Get(), m_oldState.st_mode & 07777) == 0;
+    struct stat state;
+    return fchmod(m_fd.Get(), m_oldState.st_mode & 07777) == 0 ||
+           (fstat(m_fd.Get(), &state) == 0 && state.st_mode == m_oldState.st_mode);
 }
 
 EOSSTS OsFileReplacer::Commit(bool a_overwrite, bool a_flush)

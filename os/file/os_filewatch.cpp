@@ -58,9 +58,13 @@ bool OsFileWatch::StartWatching()
 {
     m_inotify.Reset(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
     m_stopEvent.Reset(eventfd(0, EFD_CLOEXEC));
-    if (!m_inotify || !m_stopEvent || !AddInotifyWatches()) {
+    if (!m_stopEvent || !AddInotifyWatches()) {
         OS_LOG_ERROR("monitor>>> inotify failed...%d <%s>", errno, m_folder.c_str());
         return false;
+    }
+    if (m_isPolling) {
+        OS_LOG_ERROR("monitor>>> no inotify left, so compare every second...<%s>",
+                     m_folder.c_str());
     }
     Compare();
     return true;
@@ -68,20 +72,25 @@ bool OsFileWatch::StartWatching()
 
 // Makes inotify watch the folder or file. Must be called again after a change, because the folder
 // or file may have been replaced. Returns false if the folder or file can't be watched.
+//
+// The system limits how many files the programs of a user can watch. If the limit is reached, sets
+// m_isPolling, and only checks whether the folder or file exists.
 bool OsFileWatch::AddInotifyWatches()
 {
     constexpr uint32_t mask = IN_MODIFY | IN_CLOSE_WRITE | IN_DELETE_SELF | IN_MOVE_SELF;
     constexpr uint32_t folderMask =
         mask | IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_ONLYDIR;
     const bool hasFolder = inotify_add_watch(m_inotify.Get(), m_folder.c_str(), folderMask) >= 0;
+    // EBADF means that inotify_init1() has failed.
+    m_isPolling = !hasFolder && (errno == EBADF || errno == ENOSPC || errno == ENOMEM);
+    struct stat state;
     if (m_file.empty()) {
-        return hasFolder;
+        return hasFolder || (m_isPolling && stat(m_folder.c_str(), &state) == 0);
     }
     // Watch the file itself, too. It can also be changed through a hard link in another folder.
     //
     // If the folder can't be watched, IN_ATTRIB reveals that the file was deleted or replaced.
     const std::string file = m_folder + m_file;
-    struct stat state;
     inotify_add_watch(m_inotify.Get(), file.c_str(), hasFolder ? mask : mask | IN_ATTRIB);
     return stat(file.c_str(), &state) == 0;
 }
@@ -93,13 +102,15 @@ void OsFileWatch::Stop() { eventfd_write(m_stopEvent.Get(), 1); }
 OsFileWatch::Event OsFileWatch::WaitForChange()
 {
     using Clock = std::chrono::steady_clock;
-    constexpr int timeout = 50; // milliseconds
+    constexpr int timeout = 50;        // milliseconds
+    constexpr int pollInterval = 1000; // milliseconds
     constexpr Clock::time_point never = Clock::time_point::max();
     Clock::time_point due = never;
     for (;;) {
         pollfd ends[] = {{m_stopEvent.Get(), POLLIN, 0}, {m_inotify.Get(), POLLIN, 0}};
-        if (OsPollCancellable(ends, std::size(ends), due == never ? -1 : timeout) < 0 &&
-            errno != EINTR) {
+        const int wait = due != never ? timeout : m_isPolling ? pollInterval : -1;
+        const int ready = OsPollCancellable(ends, std::size(ends), wait);
+        if (ready < 0 && errno != EINTR) {
             OS_LOG_ERROR("monitor>>> poll failed...<%s>", m_folder.c_str());
             return Event::FAILED;
         }
@@ -110,7 +121,8 @@ OsFileWatch::Event OsFileWatch::WaitForChange()
         if (activity == Activity::CONTINUING) {
             due = std::min(due, Clock::now() + std::chrono::milliseconds(timeout));
         }
-        if (activity != Activity::DONE && Clock::now() < due) {
+        const bool isTimeToCompare = m_isPolling && ready == 0;
+        if (activity != Activity::DONE && !isTimeToCompare && Clock::now() < due) {
             continue;
         }
         due = never;

@@ -102,13 +102,34 @@ extern "C" int chmod(const char* a_path, mode_t a_mode)
     return fchmodat(AT_FDCWD, a_path, a_mode, 0);
 }
 
+static bool s_refusesPermissionChanges = false;
+
+void RefusePermissionChanges() { s_refusesPermissionChanges = true; }
+
 extern "C" int fchmod(int a_fd, mode_t a_mode)
 {
     static const auto s_fchmod = reinterpret_cast<int (*)(int, mode_t)>(dlsym(RTLD_NEXT, "fchmod"));
     if (s_exitsBeforePermissionChange) {
         _exit(0);
     }
+    if (s_refusesPermissionChanges) {
+        errno = EPERM;
+        return -1;
+    }
     return s_fchmod(a_fd, a_mode);
+}
+
+static bool s_isInotifyUsedUp = false;
+
+void UseUpInotifyInstances() { s_isInotifyUsedUp = true; }
+
+extern "C" int inotify_init1(int a_flags)
+{
+    if (s_isInotifyUsedUp) {
+        errno = EMFILE;
+        return -1;
+    }
+    return static_cast<int>(syscall(SYS_inotify_init1, a_flags));
 }
 
 void DropCapabilities()

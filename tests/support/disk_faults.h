@@ -28,6 +28,13 @@ void DisableNameExchange(int a_successfulRenames,
 // From now on, the process ends when it is about to change the permissions of a file.
 void ExitBeforePermissionChange();
 
+// From now on, changing the permissions of an open file fails, as in a network folder whose files
+// all belong to another user.
+void RefusePermissionChanges();
+
+// From now on, inotify_init1() fails, as if other programs had used up the instances of this user.
+void UseUpInotifyInstances();
+
 // Makes file permissions apply to root as well, who can otherwise read and write everything. This
 // affects the calling thread and the threads that it starts afterwards.
 void DropCapabilities();

@@ -193,6 +193,18 @@ TEST_F(FileMonitor, WatchesAFileInAFolderThatCannotBeListed)
     fs::permissions(m_folder, fs::perms::owner_all);
 }
 
+TEST_F(FileMonitor, ReportsChangesWithoutInotify)
+{
+    UseUpInotifyInstances();
+    ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));
+    ReplaceFileAtomically("a.list", "two");
+    EXPECT_TRUE(m_owner.WaitForCalls(1));
+    m_file.MonitorStop();
+    ASSERT_EQ(OS_STS_SUCCESS, WatchFile(m_file));
+    fs::remove(Path("a.list"));
+    EXPECT_TRUE(m_owner.WaitForCalls(2));
+}
+
 TEST_F(FileMonitor, RefusesAPathThatIsTooLong)
 {
     while (m_folder.size() < g_osPathSize) {

@@ -96,6 +96,18 @@ TEST_F(WholeFile, ReplaceKeepsLinksAndPermissions)
     EXPECT_EQ("again", TemporaryRoot::Read(longName));
 }
 
+TEST_F(WholeFile, CanBeReplacedWherePermissionsCannotBeChanged)
+{
+    TemporaryRoot::Write(m_name, "old");
+    chmod(m_name.c_str(), 0600); // the permissions that a new version has before they are copied
+    RefusePermissionChanges();
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(m_name.c_str(), "new", 3));
+    EXPECT_EQ("new", TemporaryRoot::Read(m_name));
+    chmod(m_name.c_str(), 0640);
+    EXPECT_NE(OS_STS_SUCCESS, COsFile::ReplaceFile(m_name.c_str(), "newer", 5));
+    EXPECT_EQ("new", TemporaryRoot::Read(m_name));
+}
+
 SECOND_PROCESS(KilledReplacer)
 {
     const std::string large(100'000, 'x');
