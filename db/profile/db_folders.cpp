@@ -22,7 +22,8 @@ DbProfileFolders DbProfileFolders::Find()
     std::ignore = COsCfg::GetEnv("TAV_PROFILESDIR", "", user.size(), user.data()); // logs failures
     return {.installed = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
                          COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) + "/lib/profiles",
-            .user = user[0] != '\0' ? user.data()
+            // The path may end with a slash. Import can only replace the folder without it.
+            .user = user[0] != '\0' ? (fs::path(user.data()) / "").parent_path().string()
                                     : std::string(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) +
                                           "/profiles"};
 }

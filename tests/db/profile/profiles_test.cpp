@@ -592,7 +592,7 @@ TEST_F(Profiles, ObeyTheConfiguration)
     forbid("0");
 
     const std::string elsewhere = m_services.Tree().Path("elsewhere");
-    std::ignore = COsCfg::SetEnv("TAV_PROFILESDIR", elsewhere.c_str());
+    std::ignore = COsCfg::SetEnv("TAV_PROFILESDIR", (elsewhere + "/").c_str());
     Open();
     EXPECT_THAT(ListProfiles(), ElementsAre("Default Settings*"));
     ASSERT_EQ(GetDatabase().GetProfiles().Create("There", ""), DB_STS_SUCCESS);
