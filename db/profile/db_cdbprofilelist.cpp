@@ -306,8 +306,13 @@ std::vector<CDbDatum*> CDbProfileList::ApplyProfileAndGetChanges(const DbProfile
         if (a_group.sortingScope != 0) {
             const OsXmlAtom* const element = m_document.FindSortingRules();
             const std::string rules(element == nullptr ? "" : m_document.Text(*element));
-            DbGetDatabase().GetDbSorter()->Clear(a_group.sortingScope);
-            DbSetSortingRules(a_group.sortingScope, rules, rules);
+            CDbSorter& sorter = *DbGetDatabase().GetDbSorter();
+            sorter.Clear(a_group.sortingScope);
+            if (DbSetSortingRules(a_group.sortingScope, rules, rules) && !a_group.isAppliedOnTop) {
+                // If numbers were outside their limits, they have been changed. This doesn't count
+                // as a change by the user.
+                sorter.SaveProfile();
+            }
         }
     }
     m_sharedSettings.Apply(shared);
@@ -358,6 +363,8 @@ void CDbProfileList::Restore(DbSnapshotKind a_purpose)
     }
     if (DbGetDatabase().GetDbSorter()->GetAll(false) != rules ||
         GetProfileSortingRules() != savedRules) {
+        // Restore the longest sheet first, because it limits the numbers in the rules.
+        DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST)->Restore(a_purpose);
         DbSetSortingRules(g_dbSorterAll, rules, savedRules);
     }
 }

@@ -51,7 +51,8 @@ DbSortRule* DbSortEdit::FindParentOfReferencedRule(size_t* a_ruleIndex)
 bool DbSortEdit::Set()
 {
     rules = DbSortRule(*rules.kind, m_supportedValues);
-    return Read(DbSortReadMode::REPLACE) == DbSortReadResult::APPLIED;
+    // An empty element is an error, and must not delete the existing rules.
+    return m_element.dataLength > 0 && Read(DbSortReadMode::REPLACE) == DbSortReadResult::APPLIED;
 }
 
 bool DbSortEdit::ChangeSetting()

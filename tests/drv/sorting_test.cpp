@@ -76,7 +76,8 @@ TEST(Sorting, RefusedRulesDoNotAffectOtherRules)
     const std::string size = "<sortsizeconfig><sortsizeenable>1</sortsizeenable></sortsizeconfig>";
     for (const auto& [ways, status] :
          {std::pair(refused + s_patches, "success"), std::pair(s_patches + size, "success"),
-          std::pair(refused + size, "badvalue"), std::pair(refused, "badvalue")}) {
+          std::pair(refused + size, "badvalue"), std::pair(refused, "badvalue"),
+          std::pair(std::string("<sortpatchconfig></sortpatchconfig>"), "badvalue")}) {
         const DriverReply reply = Send(driver, "<sortmgrset>" + ways + "</sortmgrset>");
         EXPECT_EQ(reply.Status(), status) << ways;
         EXPECT_EQ(reply.text.find("<id>sortpatchtype</id>") != std::string::npos,

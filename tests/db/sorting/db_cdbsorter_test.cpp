@@ -5,6 +5,7 @@
 
 #include <random>
 
+#include "db/profile/db_cdbprofilelist.h"
 #include "db/profile/db_profilesettings.h"
 #include "db/sorting/db_cdbsorter.h"
 #include "os/base/memory/os_cosmem.h"
@@ -533,12 +534,36 @@ TEST_F(Sorter, LoadedRulesAreLimitedToTheLongestSheet)
     EXPECT_EQ("20400 ", GetValues("imageheight"));
     const std::string kept = GetRules();
 
+    // If the user cancels the settings window, the longest sheet is restored together with the
+    // rules, so it doesn't limit them.
+    db.RememberAll(DbSnapshotKind::WINDOW);
+    SetNumberDirectly(DB_ID_PHYSICALHEIGHTADJUST, 8400);
+    sorter.Clear(g_dbSorterAll);
+    db.RestoreAll(DbSnapshotKind::WINDOW);
+    EXPECT_EQ(kept, GetRules());
+
     SetNumberDirectly(DB_ID_PHYSICALHEIGHTADJUST, 8400);
     EXPECT_TRUE(Load(g_dbSorterAll, kept));
     EXPECT_EQ("7200 ", GetValues("imageoffsety"));
     EXPECT_EQ("8400 ", GetValues("imageheight"));
     EXPECT_TRUE(sorter.IsProfileModified());
     EXPECT_EQ("badvalue", ExecuteCommand("set", CreateBarcodeRules(region))) << "people are told";
+}
+
+// After a profile was selected, it isn't modified, even if some of its rules had to be limited.
+TEST_F(Sorter, SelectingAProfileDoesNotModifyIt)
+{
+    CDbProfileList& profiles = db.GetProfiles();
+    ASSERT_EQ(DB_STS_SUCCESS, profiles.SetCurrent("Default"));
+    const char* const rule = "<sortbarcoderule><barcode><barcodesearcharea>partialdocument"
+                             "</barcodesearcharea></barcode></sortbarcoderule>";
+    ASSERT_EQ("success", ExecuteCommand("set", CreateBarcodeRules(rule)));
+    SetNumberDirectly(DB_ID_PHYSICALHEIGHTADJUST, 8400);
+    ASSERT_EQ(DB_STS_SUCCESS, profiles.Create("Short", ""));
+    ASSERT_EQ(DB_STS_SUCCESS, profiles.SetCurrent("Default"));
+    ASSERT_EQ(DB_STS_SUCCESS, profiles.SetCurrent("Short"));
+    EXPECT_EQ("8400 ", GetValues("imageheight"));
+    EXPECT_FALSE(sorter.IsProfileModified());
 }
 
 TEST_F(Sorter, RulesOfAProfileCanBeLoadedSeparately)
