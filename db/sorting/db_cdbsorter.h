@@ -108,6 +108,9 @@ public:
     // Executes a command with which the settings window or a front end edits sorting rules, such as
     // <sortmgraddbegin>.
     DbSorterReply ProcessSortmgrSend(std::string_view a_xml);
+    // Ends all additions and changes of rules that the user has begun but not finished. The rules
+    // stay as they are now.
+    void EndEdits();
 
 private:
     static const DbSortRuleKind& GetRuleKind(EDB_SORTER_FEATURE a_feature);

@@ -78,7 +78,26 @@ bool ExecuteForFeature(const Task& a_task, const OsXmlAtom& a_element, DbSortFea
     return true;
 }
 
+void EndEditsInList(DbSortRule& a_list)
+{
+    for (DbSortRule& rule : a_list.rules) {
+        rule.isNew = false;
+        rule.backup.reset();
+        EndEditsInList(rule);
+    }
+}
+
 } // namespace
+
+void CDbSorter::EndEdits()
+{
+    const OsGuard guard(g_dbLock);
+    for (const auto& feature : m_features) {
+        if (feature != nullptr) {
+            EndEditsInList(feature->rules);
+        }
+    }
+}
 
 DbSorterReply CDbSorter::ProcessSortmgrSend(std::string_view a_xml)
 {

@@ -34,6 +34,9 @@ class DrvUiInformationCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
+    // As long as a change of a sorting rule hasn't ended, further changes are refused.
+    void EndOperationsStartedByWindow() override { m_database.GetDbSorter()->EndEdits(); }
+
     void QuerySupport(const DrvUiRequest& a_request)
     {
         const CDbConfig& config = m_database.Config();

@@ -510,6 +510,18 @@ TEST(UiCommands, ClosingTheWindowEndsTheirOperations)
                   "success");
     }
     EXPECT_THAT(window.Log(), HasSubstr(" diagnosticend "));
+
+    // If the user was changing a sorting rule, this change ends, too.
+    const std::string rule = "<sortpatchconfig><sortpatchrule/></sortpatchconfig>";
+    window.SendAndReceive("<sortmgrsend><sortmgrset>" + rule + "</sortmgrset></sortmgrsend>");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(GetStatus(window.SendAndReceive("<sortmgrsend><sortmgrchangebegin>" + rule +
+                                                  "</sortmgrchangebegin></sortmgrsend>")),
+                  "success");
+        EXPECT_EQ(window.SendCommands("<uiend/><uibegin><uimode>scan</uimode></uibegin>").Status(),
+                  "success");
+    }
+
     EXPECT_EQ(GetStatus(window.SendAndReceive("<register><id>contrast</id></register>")),
               "success");
     EXPECT_THAT(window.Set("contrast", "3"), HasSubstr("<reportvalues>")) << "nothing is suspended";
