@@ -342,7 +342,10 @@ private:
                       DbGetSetting(DB_ID_PRINTERIMAGEADDRESSLEVEL).GetValueList().size(), 1)
                 : 1;
         const size_t length = maxLength / count;
-        if (codes.size() < maxLength && codes.size() == length) {
+        // If each level has its own text, a single text is the one for level 1, and stays where it
+        // is.
+        const bool isForAll = Is(DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_ALLLEVELS).IsTrueFor(*this);
+        if (isForAll && codes.size() < maxLength && codes.size() == length) {
             OS_LOG_DEBUG("Convert print string from non-IA to IA. before: %s", codes.c_str());
             CopyCurrentString((std::string((count - 1) * length, 'Z') + codes).c_str());
             OS_LOG_DEBUG("Convert print string from non-IA to IA. afer: %s",

@@ -98,6 +98,8 @@ TEST_F(Imprinter, RefusesTextsThatDoNotFitOnALine)
     Set(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE);
     EXPECT_THAT(GetSentValues("printerwritesequence3"), ElementsAre(PadCodes("YTE")));
     Set(DB_ID_PRINTERIMAGEADDRESSLEVEL, DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_LEVEL1);
+    ASSERT_EQ(sequence.Set(PadCodes("Y")), DB_STS_SUCCESS);
+    EXPECT_THAT(GetSentValues("printerwritesequence1"), ElementsAre(PadCodes("Y")));
     ASSERT_EQ(sequence.Set("YT"), DB_STS_SUCCESS);
     Set(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE);
     EXPECT_THAT(GetSentValues("printerwritesequence1"), ElementsAre(PadCodes("YT")));
