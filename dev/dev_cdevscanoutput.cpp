@@ -281,15 +281,8 @@ int CDevScan::QueryFeederLoaded()
     const bool isPrompted = m_isScanning && !m_hasDeliveredImage && has("prompttostart");
     const DbSetting start = DbGetSetting(DB_ID_TRANSPORTAUTOSTART);
     const bool isManual = start && start.GetNumber() == DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE;
-    // A preview of the last scanned sheet uses the device of the last scan. If this was the
-    // flatbed, report the feeder as empty, so that the preview uses the flatbed.
-    const bool isPreviewOfLast =
-        DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE &&
-        DbGetSetting(DB_ID_PREVIEWIMAGEACQUIRE).GetNumber() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
     int feeder = DB_ID_FEEDERLOADED_ENUM_TRUE; // returned if the state is unknown
-    if (isPreviewOfLast && database.GetScanSource() == DB_SCANSOURCE_FLATBED) {
-        feeder = DB_ID_FEEDERLOADED_ENUM_FALSE;
-    } else if (has("paperdetectable") && !isPrompted && !isManual) {
+    if (has("paperdetectable") && !isPrompted && !isManual) {
         feeder = m_parts.device.IsFeederLoaded();
     }
     m_feederLoaded = feeder;

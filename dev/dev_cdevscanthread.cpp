@@ -83,8 +83,9 @@ bool CDevScan::WaitForPaper(EDEVSTS* a_endStatus)
         Push(a_reason);
         return false;
     };
-    const bool isAwaited =
-        m_options.isFromFeeder && m_feederLoaded == DB_ID_FEEDERLOADED_ENUM_FALSE;
+    // A preview of the last scanned sheet needs no paper.
+    const bool isAwaited = m_options.isFromFeeder && !m_options.isPreviewOfLastSheet &&
+                           m_feederLoaded == DB_ID_FEEDERLOADED_ENUM_FALSE;
     if (isAwaited) {
         m_parts.messages.Show(DEV_DLG_SCANNING, DEV_MSG_WAITPAPER, nullptr, timeout.count());
     }

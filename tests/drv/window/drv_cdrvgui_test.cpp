@@ -10,6 +10,7 @@
 
 #include "db/model/db_cfgtags.h"
 #include "os/config/os_coscfg.h"
+#include "tests/support/other_model.h"
 #include "tests/support/windowed_driver.h"
 
 using testing::AllOf;
@@ -215,6 +216,41 @@ TEST(Preview, IsOverAfterACancel)
     EXPECT_THAT(driver.SendAndReceive("<requestscancancel></requestscancancel>"),
                 HasSubstr("success"));
     EXPECT_EQ(driver.Get("previewmode").GetSettingValue(), "false") << "changes ask for no new one";
+}
+
+// After a change of settings, the preview is created again from the last sheet. This works even if
+// the feeder is empty now.
+TEST(Preview, ShowsTheLastSheetAgainWithoutPaper)
+{
+    DriverWithSettingsWindow driver({"sheets 1"});
+    driver.OpenSettingsWindow();
+    ASSERT_THAT(driver.SendAndReceive(s_preview), HasSubstr("<reportimage>"));
+    driver.SendAndReceive("<imageend></imageend>");
+    EXPECT_EQ(driver.Get("paperdetected").GetSettingValue(), "false");
+    const size_t before = driver.Log().size();
+    driver.program->SendTask("<requestpreview></requestpreview>");
+    EXPECT_TRUE(
+        WaitUntil([&] { return driver.Log().find(" scanbegin ", before) != std::string::npos; }));
+}
+
+// A calibration needs the sheet in the feeder, even if the window still shows a preview from the
+// flatbed.
+TEST(Preview, FromTheFlatbedDoesNotHidePaperInTheFeeder)
+{
+    if (!IsModelOrRerunTest("tav900")) {
+        return;
+    }
+    DriverWithSettingsWindow driver({"sheets 0", "flatbed"});
+    driver.OpenSettingsWindow();
+    ASSERT_THAT(driver.SendAndReceive(s_preview), HasSubstr("<reportimage>"));
+    driver.SendAndReceive("<imageend></imageend>");
+    RunningDriver::ControlSimulator("sheets 1");
+    EXPECT_EQ(driver.Get("paperdetected").GetSettingValue(), "true");
+    const size_t before = driver.Log().size();
+    EXPECT_THAT(driver.SendAndReceive("<requestpreview></requestpreview>"),
+                HasSubstr("<reportimage>"));
+    EXPECT_THAT(driver.Log().substr(before), HasSubstr("tav900flatbed locks=1 getoutput success"))
+        << "it still shows the flatbed";
 }
 
 // ---- Scans and the window
