@@ -143,7 +143,7 @@ public:
                            : instead.ecdo != 0 || a_value != NONE
                                ? 0
                                : DbGetSetting(DB_ID_ECDOCUSTOM, GetBin(), 0).GetNumber();
-        const bool isCustom = custom > NONE;
+        const bool isCustom = custom != 0;
         const DbEcdo* const color =
             isCustom ? FindDropoutColor(DbGetDatabase().DeviceGetEcdoCustomHeader(), custom)
                      : FindDropoutColor(GetAvailableColors(),

@@ -89,6 +89,8 @@ TEST_F(Dropout, StandardAndCustomColorExcludeEachOther)
     EXPECT_EQ(GetCustomColorSetting(bitonalFront).GetNumber(), none);
     db.GetOverride()->ecdoCustom = 3;
     EXPECT_THAT(GetSentValues("ecdo"), Each("ink"));
+    db.GetOverride()->ecdoCustom = none;
+    EXPECT_THAT(GetSentValues("ecdo"), Each("(none)"));
 }
 
 TEST_F(Dropout, OptionsDependOnTheColor)
