@@ -63,7 +63,7 @@ public:
         }
         // If a source requests both bitonal and color images, the scanner chooses one type for each
         // page.
-        const bool isChoice = isColor ? m_hasBitonal && !m_hasColor : m_hasColor && !m_hasBitonal;
+        const bool isChoice = isColor ? m_hasBitonal : m_hasColor;
         (isColor ? m_hasColor : m_hasBitonal) = true;
         if (!isChoice) {
             for (const EDBBIN camera : cameras) {

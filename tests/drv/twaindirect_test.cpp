@@ -280,10 +280,12 @@ TEST_F(TwainDirect, TurnsOnTheCamerasOfTheFirstSupportedStream)
         return CreateTask(CreateConfigureAction(R"({"sources":[)" + a_sources + "]}"));
     };
     const auto source = [](const std::string& a_source, const std::string& a_first,
-                           const std::string& a_second = "") {
-        return R"({"source":")" + a_source + R"(","pixelFormats":[{"pixelFormat":")" + a_first +
-               R"("})" + (a_second.empty() ? "" : R"(,{"pixelFormat":")" + a_second + R"("})") +
-               "]}";
+                           const std::string& a_second = "", const std::string& a_third = "") {
+        std::string formats = R"({"pixelFormat":")" + a_first + R"("})";
+        for (const std::string& more : {a_second, a_third}) {
+            formats += more.empty() ? "" : R"(,{"pixelFormat":")" + more + R"("})";
+        }
+        return R"({"source":")" + a_source + R"(","pixelFormats":[)" + formats + "]}";
     };
     struct Case {
         std::string task;
@@ -302,6 +304,7 @@ TEST_F(TwainDirect, TurnsOnTheCamerasOfTheFirstSupportedStream)
              Case{sources(source("feederFront", "bw1") + "," + source("feederRear", "rgb24")),
                   "1001", 1},
              Case{sources(source("any", "bw1", "rgb24")), "1100", 1, true},
+             Case{sources(source("any", "bw1", "gray8", "rgb24")), "1100", 1, true},
              Case{sources(source("any", "any")), "1100", 1, true},
              Case{sources(source("any", "bw1") + "," + source("any", "rgb24")), "1111", 1},
              Case{sources(source("any", "rgb48", "rgb24")), "0011", 1}, // rgb48 isn't supported
