@@ -97,6 +97,12 @@ EOSSTS OsUsbCable::Run(Pipe& a_pipe, const openusb_request_result& a_result)
         return OS_STS_CANCELLED;
     case OPENUSB_UNKNOWN_DEVICE:
         return OS_STS_DISCONNECTED;
+    case OPENUSB_IO_STALL:
+        if (a_pipe.request.type == USB_TYPE_CONTROL) {
+            // The scanner has refused the request, but it is still connected.
+            return OsLogUsbError(m_usb, "control transfer", result);
+        }
+        [[fallthrough]];
     default:
         OS_LOG_ERROR("Unhandled IO Status: %d (we're going to report it as offline)", result);
         return OS_STS_DISCONNECTED;

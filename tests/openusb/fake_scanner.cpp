@@ -240,8 +240,12 @@ struct FakeUsbScanner::Impl : std::enable_shared_from_this<Impl> {
         }
         urb.Get().actual_length = 0;
         if (urb.Get().type == USBDEVFS_URB_TYPE_CONTROL) {
-            CompleteControlTransfer(urb);
-            FinishTransfer(std::move(urb), 0);
+            constexpr uint8_t vendorRequest = 0x40;
+            const bool isKnown = (urb.GetData()[0] & vendorRequest) == 0;
+            if (isKnown) {
+                CompleteControlTransfer(urb);
+            }
+            FinishTransfer(std::move(urb), isKnown ? 0 : -EPIPE);
             return 0;
         }
         bulkReadCount += urb.Get().type == USBDEVFS_URB_TYPE_BULK && urb.IsIn() ? 1 : 0;
@@ -250,7 +254,7 @@ struct FakeUsbScanner::Impl : std::enable_shared_from_this<Impl> {
         return 0;
     }
 
-    // Replies to a control transfer. Only requests for strings occur.
+    // Replies to a request for a string.
     void CompleteControlTransfer(Urb& a_urb)
     {
         uint8_t* const packet = a_urb.GetData();

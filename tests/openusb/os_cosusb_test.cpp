@@ -87,6 +87,7 @@ public:
             self.connection = record.connection;
         } else if (record.status == 0) {
             self.buttons += record.data[0];
+            EXPECT_EQ(0, record.data[record.received]) << "nothing remains of the previous event";
         }
         if (self.onConnection != nullptr && record.connection != 0) {
             self.onConnection(record.connection);
@@ -141,6 +142,13 @@ TEST_F(UsbTransport, FindsOpensAndReadsAScanner)
                                                sizeof name, &client.transferredBytes, 0));
     EXPECT_EQ(std::string("\x0C\x03M\0o\0r\0v\0a\0", 12),
               std::string(name, name + client.transferredBytes));
+
+    // If the scanner refuses a request, it stays connected.
+    uint8_t unknownRequest[8] = {0xC0, 1, 0, 0, 0, 0, 4, 0};
+    EXPECT_EQ(OS_STS_FAILED,
+              client.usb.Ioctl(OS_USBIOCTL_CONTROL, unknownRequest, sizeof unknownRequest, name,
+                               sizeof name, &client.transferredBytes, 0));
+    EXPECT_EQ(0, client.connection) << "no change";
 
     client.usb.Close(false, __FILE__, __LINE__);
     EXPECT_FALSE(m_scanner.IsClaimed());
@@ -273,7 +281,7 @@ TEST_F(UsbTransport, ReportsButtonsAndReconnects)
     m_scanner.Send("welcome back");
     EXPECT_EQ(OS_STS_SUCCESS, client.Read(100, &read));
     EXPECT_EQ("welcome back", read);
-    m_scanner.SendInterruptPacket("\x02-button");
+    m_scanner.SendInterruptPacket("\x02");
     EXPECT_TRUE(WaitUntil([&] { return client.buttons == 7; })) << "still listening";
     client.usb.Close(false, __FILE__, __LINE__); // no more callbacks after this
 }
