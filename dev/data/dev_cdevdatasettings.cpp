@@ -187,13 +187,26 @@ static std::string PackSortingRules(const CDbSorter* a_sorter)
     return result;
 }
 
+// Returns true if all settings of the rear are equal to those of the front. If only one side is
+// scanned, the cameras of the other side are off, even if the sides otherwise have the same
+// settings.
+static bool AreSidesEqual()
+{
+    const auto get = [](int a_id, int a_bin) {
+        return FindSetting(a_id, a_bin).GetNumber(DbValueKind::STORED);
+    };
+    return get(DB_ID_SIDESDIFFERENT, DB_BIN_MACHINE) == DB_ID_SIDESDIFFERENT_ENUM_FALSE &&
+           get(DB_ID_CAMERAENABLE, DB_BIN_BITONAL_FRONT) ==
+               get(DB_ID_CAMERAENABLE, DB_BIN_BITONAL_REAR) &&
+           get(DB_ID_CAMERAENABLE, DB_BIN_COLOR_FRONT) ==
+               get(DB_ID_CAMERAENABLE, DB_BIN_COLOR_REAR);
+}
+
 DevScanSettings::DevScanSettings(CDatabase& a_database)
 {
     const OsGuard guard(g_dbLock); // no setting may change while the others are read
     const std::string rules = PackSortingRules(a_database.GetDbSorter());
-    const bool isOneSide =
-        FindSetting(DB_ID_SIDESDIFFERENT, DB_BIN_MACHINE).GetNumber(DbValueKind::STORED) ==
-        DB_ID_SIDESDIFFERENT_ENUM_FALSE;
+    const bool isOneSide = AreSidesEqual();
     block += static_cast<char>((isOneSide ? g_devSettingsSidesEqual : 0) |
                                (rules.empty() ? 0 : g_devSettingsRules));
     block += rules;

@@ -16,6 +16,7 @@
 #include "tests/support/second_process.h"
 #include "tests/support/xml_values.h"
 
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -144,11 +145,17 @@ TEST_F(DeviceHistory, ReportsEachScanWithItsSettings)
     EXPECT_LT(fs::file_size(FindHistoryPath()), size + 50) << "the settings are the same";
     ASSERT_EQ(DbGetSetting(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT).Set(-10), DB_STS_SUCCESS);
     RecordScan(65536);
+    ASSERT_EQ(DbGetSetting(DB_ID_INPUTDOCUMENT).Set(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR),
+              DB_STS_SUCCESS);
+    RecordScan(1);
     const std::string report = ReadReport();
     EXPECT_EQ(m_status, "success");
-    EXPECT_THAT(GetXmlValues(report, "totalimagecount"), ElementsAre("255", "256", "65536"));
-    EXPECT_THAT(GetXmlValues(report, "status"), ElementsAre("success", "success", "success"));
-    EXPECT_THAT(GetXmlValues(report, "contrast.fc00"), ElementsAre("0", "0", "-10"));
+    EXPECT_THAT(GetXmlValues(report, "totalimagecount"), ElementsAre("255", "256", "65536", "1"));
+    EXPECT_THAT(GetXmlValues(report, "status"), Each("success"));
+    EXPECT_THAT(GetXmlValues(report, "contrast.fc00"), ElementsAre("0", "0", "-10", "-10"));
+    EXPECT_THAT(GetXmlValues(report, "windowenabled.fb00"),
+                ElementsAre("true", "true", "true", "false"));
+    EXPECT_THAT(GetXmlValues(report, "windowenabled.rb00"), Each("true"));
     EXPECT_THAT(Images("<timedate>2999/01/01 00:00:00</timedate>"), ElementsAre());
     EXPECT_EQ(m_status, "nodata");
     EXPECT_EQ(ExecuteCommand("<manageclear><id>historyforserialnumber</id><serialnumber>" +
