@@ -12,6 +12,9 @@
 #include "os/process/os_cosspawn.h"
 
 static constexpr unsigned s_spawnFlags = 0x601 | OS_SPAWNFLAGS_ENDSWITHTHREAD;
+// The value of OsUsbFind::ttl for scanners that the browser (avahi-browse) has reported since it
+// was last started. For other scanners, the value is 0.
+static constexpr uint32_t s_timeToLive = 120'000;
 
 static bool HaveSameSerialNumber(const OsUsbFind& a_first, const OsUsbFind& a_second)
 {
@@ -90,7 +93,7 @@ void COsDnsMonitor::Run()
 {
     constexpr int pause = 1000; // milliseconds
     while (m_thread.GetCommand() == OS_THREADCMD_RUN && Listen()) {
-        RemoveAllScanners();
+        OnBrowserEnd();
         m_browser->SpawnStop(pause);
         m_thread.Rest(pause);
     }
@@ -122,6 +125,7 @@ bool COsDnsMonitor::Listen()
                  ReadProgramOutput(m_browserPath, "-tpr", "_scanner._tcp")) {
                 UpdateScannersFromAvahiLine(known);
             }
+            RemoveMissingScanners();
         } else {
             return status != OS_STS_CANCELLED;
         }
@@ -198,11 +202,11 @@ bool COsDnsMonitor::AreScannersOnInterfaceUsed(const std::string& a_interfaceNam
 
 void COsDnsMonitor::Add(OsUsbFind a_device)
 {
-    constexpr uint32_t timeToLive = 120'000;
     for (OsUsbFind& known : m_cache.Walk()) {
         if (IsSameOrReplaced(known, a_device)) {
             if (std::strcmp(known.ipv4, a_device.ipv4) == 0 &&
                 HaveSameSerialNumber(known, a_device)) {
+                known.ttl = s_timeToLive;
                 return;
             }
             known.found = false; // the new record replaces this one
@@ -216,7 +220,7 @@ void COsDnsMonitor::Add(OsUsbFind a_device)
         OsStrCopyToField(a_device.mfg, announced.mfg);
         OsStrCopyToField(a_device.mdl, announced.mdl);
     }
-    a_device.ttl = timeToLive;
+    a_device.ttl = s_timeToLive;
     a_device.complete = true;
     a_device.found = true;
     OsStrCopyToField(a_device.service, "_scanner._tcp.local");
@@ -225,13 +229,29 @@ void COsDnsMonitor::Add(OsUsbFind a_device)
     WriteScannerList();
 }
 
-// Removes all scanners, because disconnected scanners aren't detected while the browser
-// (avahi-browse) isn't running. When the browser is started again, it reports the scanners that are
-// still connected.
-void COsDnsMonitor::RemoveAllScanners()
+// While the browser isn't running, disconnected scanners aren't detected. So after its next start,
+// the browser must report all scanners again. Until then, keeps them in the list, because a scan
+// ends if its scanner disappears from the list.
+void COsDnsMonitor::OnBrowserEnd()
 {
+    RemoveMissingScanners();
     for (OsUsbFind& known : m_cache.Walk()) {
-        known.found = false;
+        if (known.ttl != 0) {
+            known.ttl = 0;
+            m_removalTime =
+                std::chrono::steady_clock::now() + std::chrono::milliseconds(m_queryIntervalMs);
+        }
+    }
+}
+
+// Removes the scanners that the browser hasn't reported again by m_removalTime.
+void COsDnsMonitor::RemoveMissingScanners()
+{
+    if (std::chrono::steady_clock::now() < m_removalTime) {
+        return;
+    }
+    for (OsUsbFind& known : m_cache.Walk()) {
+        known.found = known.ttl != 0;
     }
     m_cache.DeviceFoundRemoveIfNotFound(m_listener);
     WriteScannerList();

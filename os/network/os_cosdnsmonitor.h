@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -55,7 +56,8 @@ private:
     bool AreScannersOnInterfaceUsed(const std::string& a_interfaceName);
     void Add(OsUsbFind a_device);
     void Remove(const OsUsbFind& a_device);
-    void RemoveAllScanners();
+    void OnBrowserEnd();
+    void RemoveMissingScanners();
     void WriteScannerList();
     std::shared_ptr<COsDnsNics> GetNics();
 
@@ -66,6 +68,7 @@ private:
     OsDeviceListener m_listener;
     COsDeviceList m_cache;
     OsPtr<COsThread> m_browser; // runs m_browserPath, which reports the scanners
+    std::chrono::steady_clock::time_point m_removalTime; // see RemoveMissingScanners
     COsThread m_thread;
 
     OsMutex m_lock;

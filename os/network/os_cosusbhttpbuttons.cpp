@@ -258,7 +258,7 @@ EOSSTS COsUsbHttpImpl::RegisterComputerAtScanner(bool a_sendsButtons, bool a_eve
     m_eventNumber = 0;
     bool isAsked = false;
     const EOSSTS status = RegisterButtons(pairing, a_sendsButtons, a_evenIfUnchanged, &isAsked);
-    if (isAsked && pairing.isFound) {
+    if (isAsked && pairing.isFound && status != OS_STS_CANCELLED) {
         OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent blPairingIdFound...%d",
                      pairing.isFound);
         WritePairingResultForSetup(status == OS_STS_SUCCESS || status == OS_STS_FILENOTFOUND

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "os/base/os_deadline.h"
 #include "os/config/os_coscfg.h"
 #include "os/device/os_deviceinstaller.h"
 #include "os/device/os_devicelistfile.h"
@@ -199,7 +200,14 @@ EOSSTS COsUsbHttpImpl::MonitorNetwork()
         std::ignore = GetSettings(false); // logs its errors
         m_monitorThread.ReportReady(OS_STS_SUCCESS);
         StartWatchingButtonFile();
-        m_monitorThread.Rest(GetConfiguredMs(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_SETTLING));
+        // GetSettings may have changed the filter. The scanner service then deletes the .events
+        // file. So wait before writing the first event, even if MonitorUserChanged wakes this
+        // thread.
+        const OsDeadline settled(
+            static_cast<unsigned>(GetConfiguredMs(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_SETTLING)));
+        while (IsMonitorThreadRunning() && settled.GetWaitMs() > 0) {
+            m_monitorThread.Rest(settled.GetWaitMs());
+        }
         m_mustRegister = true;
     }
     while (IsMonitorThreadRunning()) {

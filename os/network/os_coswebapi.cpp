@@ -303,7 +303,9 @@ std::string COsWebApi::CreateDeviceList(const WebApiData& a_data,
     std::string entries;
     for (const OsUsbFind& device : a_supportedDevices.Walk()) {
         if (device.eosusbwire == OS_USBWIRE_USB && device.folder == model) {
-            entries += COsDeviceList::CreateDeviceList(device);
+            const std::string entry = COsDeviceList::CreateDeviceList(device);
+            // The library of the model's flatbed can list the same device again.
+            entries += entries.find(entry) == entries.npos ? entry : "";
         }
     }
     for (const OsUsbFind& device : a_devices) {

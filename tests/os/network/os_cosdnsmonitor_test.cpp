@@ -203,8 +203,27 @@ TEST_F(DnsMonitorTest, FindsScannersOnANewInterface)
     EXPECT_EQ("+42@10.0.0.2 ", AddLinesAndGetChanges(CreateBrowserLine("IPv4", "10.0.0.2")));
 }
 
-// If the browser ends, all scanners are reported as disconnected, because the monitor can't detect
-// their removal.
+// The browser ends, for example, when the system's avahi-daemon is updated. A scanner must remain
+// connected then, because it may be scanning.
+TEST_F(DnsMonitorTest, KeepsScannersWhileTheBrowserIsRestarted)
+{
+    CreateNetworkWithInterface("eth0");
+    TemporaryRoot::Write(m_lines, CreateBrowserLine("IPv4", "10.0.0.2") + "\n");
+    TemporaryRoot::Write(Tree().Path("browser"),
+                         "#!/bin/sh\ncat " + m_lines + "\necho >> " + Tree().Path("starts") + "\n");
+    COsDnsMonitor monitor(&m_known, Tree().Path("browser"));
+    std::string changes;
+    ASSERT_TRUE(monitor.MonitorStart("_scanner._tcp.local", [&](const OsUsbFind& a_device) {
+        changes += a_device.pnp == OS_USBMONITORACTION_ADDED ? "+" : "-";
+    }));
+    EXPECT_TRUE(WaitUntil([&] { return TemporaryRoot::Read(Tree().Path("starts")).size() > 2; }));
+    EXPECT_NE(nullptr, monitor.CacheGetSnapshot());
+    monitor.MonitorStop();
+    EXPECT_EQ("+", changes);
+}
+
+// If the browser doesn't report a scanner again after it was restarted, the scanner is reported as
+// disconnected.
 TEST_F(DnsMonitorTest, ReportsAllScannersAsDisconnectedWhenTheBrowserEnds)
 {
     CreateNetworkWithInterface("eth0");

@@ -156,6 +156,18 @@ TEST_F(UsbHttp, AddsUserAndProgramToButtonEvents)
     EXPECT_TRUE(json.Load(event.c_str(), nullptr));
 }
 
+// After the settings were read, the scanner service may delete the .events file. An event that is
+// written too early would be lost.
+TEST_F(UsbHttp, RegistersOnlyAfterTheSettlingTime)
+{
+    SetConfigValue(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_SETTLING, "300");
+    const auto start = std::chrono::steady_clock::now();
+    ASSERT_TRUE(Start());
+    client.MonitorUserChanged("true", "2", "bob");
+    ASSERT_TRUE(WaitUntil([&] { return scanner.CountRequests("POST") == 1; }));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 300ms);
+}
+
 // A request for events can last 30 seconds. It must end when the buttons change or the user logs
 // out.
 TEST_F(UsbHttp, RegistersAgainAfterChanges)
@@ -252,15 +264,28 @@ TEST_F(UsbHttp, CompletesAPairing)
         {429, OS_STS_BUSY, "busy"},
         {500, OS_STS_FAILED, "fail"},
     };
-    for (const auto& row : rows) {
-        scanner.SetReply("POST /api/scanner/event", row.answer, "{}");
+    const auto requestPairing = [&] {
         TemporaryRoot::Write(file(".pi"), "c0a80007");
         TemporaryRoot::Write(file(".pifilterset"), "");
         std::ignore = COsFile::Delete(file(".pistatus").c_str(), OS_FILETYPE_FILE);
+    };
+    for (const auto& row : rows) {
+        scanner.SetReply("POST /api/scanner/event", row.answer, "{}");
+        requestPairing();
         EXPECT_EQ(row.status, client.PostApiScannerEvent(true, true));
         EXPECT_EQ(row.outcome, TemporaryRoot::Read(file(".pistatus")));
         EXPECT_THAT(scanner.FindLastRequest("POST"), HasSubstr("\"PairingId\":\"c0a80007\""));
     }
+
+    // If the monitor is stopped before the scanner has replied, there is no result. The next
+    // monitor asks the scanner again.
+    scanner.SetReply("POST /api/scanner/event", {{0}});
+    requestPairing();
+    const int posts = scanner.CountRequests("POST");
+    client.MonitorUserChanged("true", "1", "ann");
+    ASSERT_TRUE(WaitUntil([&] { return scanner.CountRequests("POST") > posts; }));
+    client.MonitorStop(false);
+    EXPECT_FALSE(OsPathExists(file(".pistatus")));
 }
 
 // If TLS is required, no request is sent without it. If TLS is optional, requests are sent with and

@@ -148,11 +148,13 @@ TEST_F(WebApi, EscapesValuesOfScanners)
     EXPECT_EQ(4, devices) << filter;
 }
 
-// A filter contains the scanner on all its connections, without values that may change, such as the
-// speed.
+// A filter contains the scanner once for each of its connections, without values that may change,
+// such as the speed.
 TEST_F(WebApi, WritesAFilter)
 {
     LoadKnownModel();
+    const OsUsbFind usb = *known.Walk().begin();
+    known.LinkCreate(&usb); // a second library lists the same device
     WebApiData data = CreateScannerData();
     data.enableSsl = "ON";
     data.wifiMode = "AP";
