@@ -52,7 +52,7 @@ public:
     }
     void ForwardToComponent(const DrvUiRequest& a_request)
     {
-        m_preview.EndPreviewScan(); // the window may not have ended the preview yet
+        m_preview.EndPreviewScanAfterImageIsLoaded();
         ForwardComponentReply(a_request,
                               SendToComponent(m_database.GetFirmware(), a_request.command.Name(),
                                               a_request.command.Content()));

@@ -13,6 +13,7 @@
 #include "drv/window/drv_cdrvguiimpl.h"
 #include "os/base/os_coslog.h"
 #include "os/base/os_costime.h"
+#include "os/base/os_deadline.h"
 #include "os/document/os_xmlelement.h"
 
 namespace {
@@ -120,6 +121,7 @@ EDEVSTS CDrvUiPreview::SendPreviewImage(int64_t a_replyToTaskId)
             const CDrvGuiImpl::TaskLockPause others(m_gui);
             COsTime::Sleep(pause);
         } else if (status == DEV_STS_SUCCESS && IsImageForPreview(image.text)) {
+            isImageLoaded = false;
             isImageShown = true;
             m_gui.SendReplyToProgram(a_replyToTaskId, DrvUiCreateStatusReport(DRV_STS_SUCCESS) +
                                                           "\t<reportimage>\n" + image.text +
@@ -170,6 +172,19 @@ void CDrvUiPreview::EndPreviewScan()
         std::ignore = m_gui.Messages().CloseDialog(DEV_DLG_SCANNING); // no effect if it isn't open
         m_driver.ScanEnd();
     }
+}
+
+void CDrvUiPreview::EndPreviewScanAfterImageIsLoaded()
+{
+    constexpr int pause = 10; // milliseconds
+    const OsDeadline deadline(10'000);
+    while (isImageShown && !isImageLoaded && !m_gui.userRequests.isCancel &&
+           m_gui.IsProgramRunning() && deadline.GetWaitMs() > 0) {
+        // Release the task lock, so that other tasks can use the driver in the meantime.
+        const CDrvGuiImpl::TaskLockPause others(m_gui);
+        COsTime::Sleep(pause);
+    }
+    EndPreviewScan();
 }
 
 void CDrvUiPreview::TurnOffPreviewMode()

@@ -43,6 +43,9 @@ public:
     // Ends the scan of the preview. Call this when the settings window has loaded the image or
     // doesn't need it.
     void EndPreviewScan();
+    // Like EndPreviewScan, but first waits up to 10 seconds until the settings window has loaded
+    // the image. Use this for commands that the window may send before that.
+    void EndPreviewScanAfterImageIsLoaded();
     // Cancels a preview that is being scanned. Thread-safe.
     void Cancel();
     // Removes the preview's image from the settings window. Thread-safe.
@@ -57,6 +60,7 @@ public:
     // True if the preview's image has been sent to the settings window, but the scan of the preview
     // hasn't ended yet. The image file exists until the scan ends.
     std::atomic<bool> isImageShown = false;
+    std::atomic<bool> isImageLoaded = false; // the settings window no longer needs the image file
 
 private:
     bool IsImageForPreview(const std::string& a_imageXml) const;

@@ -34,8 +34,7 @@ public:
         const std::string word = a_request.command["dialogtype"].Text();
         const EDEVDLG dialog = CDrvUiMessages::FindDialog(word);
         if (dialog == DEV_DLG_UNDEFINED) {
-            OS_LOG_ERROR("Unexpected dialog...<%s>", word.c_str());
-            return;
+            OS_LOG_ERROR("Unexpected dialog...<%s>", word.c_str()); // handled like <messagecleared>
         }
         m_gui.Messages().StoreUserAnswer(dialog, GetPressedButton(a_request));
     }

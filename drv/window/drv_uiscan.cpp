@@ -29,6 +29,9 @@ public:
         }
         m_preview.ScanPreview(a_request.id, keepsMode);
     }
+    // Called as soon as a command arrives that ends the preview, because an earlier command may be
+    // waiting for the window to load the image.
+    void MarkImageAsLoaded(const DrvUiRequest&) { m_preview.isImageLoaded = true; }
     void EndPreview(const DrvUiRequest& a_request)
     {
         m_preview.EndPreviewScan();
@@ -128,10 +131,13 @@ private:
     }
 };
 
+static constexpr DrvUiHandler s_markImageAsLoaded =
+    DrvUiCallHandler<&DrvUiScanCommands::MarkImageAsLoaded>;
 static constexpr DrvUiCommand s_commands[] = {
     {"requestpreview", DrvUiCallIfWindowOpen<&DrvUiScanCommands::ScanPreview>},
-    {"imageend", DrvUiCallHandler<&DrvUiScanCommands::EndPreview>},
-    {"requestpreviewcancel", DrvUiCallHandler<&DrvUiScanCommands::CancelPreview>},
+    {"imageend", DrvUiCallHandler<&DrvUiScanCommands::EndPreview>, false, s_markImageAsLoaded},
+    {"requestpreviewcancel", DrvUiCallHandler<&DrvUiScanCommands::CancelPreview>, false,
+     s_markImageAsLoaded},
     {"requestscan", DrvUiCallIfWindowOpen<&DrvUiScanCommands::StartScan>},
     {"requestscancancel", DrvUiCallHandler<&DrvUiScanCommands::Cancel>, true},
     {"requestok", DrvUiCallIfWindowOpen<&DrvUiScanCommands::AcceptSettings>},

@@ -60,6 +60,8 @@ private:
     void SetRegionToPaperSize()
     {
         constexpr int inch = 1200;
+        // Read the paper size first, because it changes with the region.
+        const int paperSize = DbGetSetting(DB_ID_SUPPORTEDSIZES).GetNumber();
         for (const EDBID id : {DB_ID_IMAGESKEWANGLE, DB_ID_FRAMEXOFFSET, DB_ID_FRAMEYOFFSET}) {
             Set(id, 0);
         }
@@ -73,8 +75,7 @@ private:
         for (const EDBID id :
              {DB_ID_FRAMEXOFFSET, DB_ID_FRAMEYOFFSET, DB_ID_FRAMEWIDTH, DB_ID_FRAMEHEIGHT}) {
             Set(id, m_database.Convert1200FromSupportedSizes(
-                        DbGetSetting(DB_ID_SUPPORTEDSIZES).GetNumber(), isCentered,
-                        DbGetSetting(DB_ID_PHYSICALWIDTH).GetNumber(),
+                        paperSize, isCentered, DbGetSetting(DB_ID_PHYSICALWIDTH).GetNumber(),
                         DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST).GetNumber(), id));
         }
     }

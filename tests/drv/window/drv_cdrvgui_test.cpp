@@ -196,14 +196,18 @@ TEST(Preview, FailsAfterTheUserHasReadTheMessage)
 {
     DriverWithSettingsWindow driver({"sheets 5"});
     driver.OpenSettingsWindow();
-    RunningDriver::ControlSimulator("on getoutput 1 answer paperjam");
-    const std::string number = std::to_string(driver.program->SendTask(s_preview));
-    ASSERT_THAT(driver.program->ReceiveTaskContaining("<messagetype>jam"),
-                HasSubstr("Paper is jammed"));
-    driver.program->SendTask("<messagecleared><button>ok</button></messagecleared>");
-    EXPECT_THAT(
-        driver.program->ReceiveTaskContaining(number + "'>\n\t<reportstatus>\n\t\t<status>fail"),
-        Not(""));
+    for (const char* const answer : {"<messagecleared><button>ok</button></messagecleared>",
+                                     "<dialogcleared><button>ok</button></dialogcleared>"}) {
+        RunningDriver::ControlSimulator("on getoutput 1 answer paperjam");
+        const std::string number = std::to_string(driver.program->SendTask(s_preview));
+        ASSERT_THAT(driver.program->ReceiveTaskContaining("<messagetype>jam"),
+                    HasSubstr("Paper is jammed"));
+        driver.program->SendTask(answer);
+        EXPECT_THAT(driver.program->ReceiveTaskContaining(number +
+                                                          "'>\n\t<reportstatus>\n\t\t<status>fail"),
+                    Not(""))
+            << answer;
+    }
 }
 
 // The user can still press Cancel after the image was delivered. The preview must be over then.

@@ -8,6 +8,7 @@
 
 #include "db/core/db_cdatabase.h"
 #include "tests/support/other_model.h"
+#include "tests/support/thread_count.h"
 #include "tests/support/windowed_driver.h"
 #include "tests/support/xml_values.h"
 
@@ -185,8 +186,10 @@ TEST(UiCommands, AddAndDeleteWindows)
               "success");
     EXPECT_EQ(GetStatus(window.SendAndReceive("<windowdelete></windowdelete>")), "fail")
         << "there is but one";
+    const std::string paperSize = window.GetValue("imagepreset");
     EXPECT_EQ(GetXmlValues(window.SendAndReceive("<windowadd></windowadd>"), "windowid").size(),
               2u);
+    EXPECT_EQ(window.GetValue("imagepreset"), paperSize) << "the new window shows the whole sheet";
     EXPECT_EQ(
         GetXmlValues(window.SendAndReceive("<windowdelete></windowdelete>"), "windowid").size(),
         1u);
@@ -446,8 +449,18 @@ TEST(UiCommands, LearnDropoutColors)
     if (!IsModelOrRerunTest("tav900")) {
         return;
     }
-    DriverWithOpenWindow window({"sheets 6"});
+    DriverWithOpenWindow window({"sheets 9"});
     EXPECT_EQ(GetStatus(window.Set("contrast", "7")), "success");
+    // The image of a preview must exist until the window has loaded it, even if the window has
+    // already sent the next command.
+    window.program->SendTask("<requestpreview></requestpreview>");
+    window.program->SendTask("<getecdo></getecdo>");
+    const std::string image =
+        DriverReply{window.program->ReceiveTaskContaining("<imagefilename>")}["imagefilename"];
+    WaitForOtherThreadsToPoll();
+    EXPECT_TRUE(std::filesystem::exists(image));
+    window.program->SendTask("<imageend></imageend>");
+    EXPECT_THAT(window.program->ReceiveTaskContaining("<reportecdo>"), Not(""));
     EXPECT_EQ(GetStatus(window.SendAndReceive("<requestpreview></requestpreview>")), "success");
     EXPECT_THAT(window.SendAndReceive("<ecdocustombegin></ecdocustombegin>"), // ends the preview
                 HasSubstr("<reportprofilesdirectory>"));
