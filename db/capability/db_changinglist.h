@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "db/capability/db_rules.h"
 
@@ -16,11 +17,14 @@ public:
     {
         CDbRuleBased::Remember(a_purpose);
         m_selectedNames[a_purpose] = GetSelectedName();
+        m_defaultLists[a_purpose] = DefaultList();
     }
     void Restore(DbSnapshotKind a_purpose) override
     {
         CDbRuleBased::Restore(a_purpose);
-        SetCurrentList(DefaultList());
+        if (m_defaultLists[a_purpose] != DefaultList()) {
+            SetCurrentList(DefaultList());
+        }
         SelectByName(m_selectedNames[a_purpose]);
     }
 
@@ -30,4 +34,5 @@ public:
 
 private:
     DbSnapshots<std::string> m_selectedNames;
+    DbSnapshots<std::vector<int>> m_defaultLists;
 };

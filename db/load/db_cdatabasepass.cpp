@@ -202,8 +202,8 @@ static bool IsStoredInScanner(const DbLookup2& a_setting)
     }
 }
 
-// Doesn't restore what the scanner itself stores. The database may never have read these values, so
-// the scanner would lose its meters and its calibration.
+// If the user cancels the settings window, doesn't restore what the scanner itself stores. The
+// database may never have read these values, so the scanner would lose its calibration.
 void CDatabase::RestoreAll(DbSnapshotKind a_purpose)
 {
     const OsGuard guard(g_dbLock);
@@ -221,7 +221,8 @@ void CDatabase::RestoreAll(DbSnapshotKind a_purpose)
         0);
     for (const OsPtr<CDbDatum>& datum : m_settings) {
         const DbLookup2* const lookup = datum->GetLookupRecord();
-        if (datum->IsSupported() && lookup != nullptr && !IsStoredInScanner(*lookup)) {
+        if (datum->IsSupported() && lookup != nullptr &&
+            !(a_purpose == DbSnapshotKind::WINDOW && IsStoredInScanner(*lookup))) {
             OsCatchExceptions([&] { datum->Restore(a_purpose); },
                               0); // restore the other settings even if this one fails
         }

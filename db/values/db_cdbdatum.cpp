@@ -322,9 +322,13 @@ void CDbDatum::Restore(DbSnapshotKind a_purpose)
     if (m_accessSnapshots[a_purpose] != DB_ACCESS_UNDEFINED) {
         SetAccess(m_accessSnapshots[a_purpose]);
     }
+    // Only store values that have changed. In DB_STATE_UI, the others would be sent to the scanner,
+    // too. This would set back the numbers of documents and sheets, which the scanner counts.
     if (m_strings == nullptr) {
-        StoreValue(m_valueSnapshots[a_purpose]);
-    } else {
+        if (m_valueSnapshots[a_purpose] != m_current) {
+            StoreValue(m_valueSnapshots[a_purpose]);
+        }
+    } else if (m_strings->restore[a_purpose] != m_strings->current) {
         // This can't fail, because the string was valid before.
         std::ignore = SetCurrentString(m_strings->restore[a_purpose].c_str());
     }

@@ -158,8 +158,10 @@ TEST(UiCommands, SetAllValuesOfATaskOrNone)
           list("nothing", "1"), list("contrast", "7x")}) {
         EXPECT_EQ(
             GetStatus(window.SendAndReceive("<setvaluelist>" + list("papersource", "elevator100") +
+                                            list("magnificationfrontx", "10040") +
                                             list("contrast", "33") + bad + "</setvaluelist>")),
             "fail");
+        EXPECT_EQ(window.GetValue("magnificationfrontx"), "10000") << bad;
         EXPECT_EQ(window.GetValue("papersource"), source) << bad;
         EXPECT_EQ(window.GetValue("contrast"), contrast) << bad;
     }
@@ -171,9 +173,9 @@ TEST(UiCommands, SetAllValuesOfATaskOrNone)
     EXPECT_EQ(GetStatus(window.SendAndReceive("<requestcancel></requestcancel>")), "success");
     EXPECT_EQ(window.GetValue("papersource"), source) << "people want nothing of it";
     EXPECT_THAT(window.Log(),
-                AllOf(Not(HasSubstr("<metertransport>")), Not(HasSubstr("<magnificationfrontx>")),
-                      Not(HasSubstr("<serialnumber>"))))
-        << "the scanner keeps its meters and its calibration";
+                AllOf(Not(HasSubstr("<metertransport>")), Not(HasSubstr("<magnificationfronty>")),
+                      Not(HasSubstr("<serialnumber>")), Not(HasSubstr(" <indexingdocument>"))))
+        << "the scanner keeps its meters, its calibration and its counters";
 }
 
 TEST(UiCommands, AddAndDeleteWindows)
