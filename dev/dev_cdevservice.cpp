@@ -11,6 +11,7 @@
 #include "os/base/text/os_strgive.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
+#include "os/process/os_processend.h"
 
 static constexpr EDBID_FIRMWARE s_feeder = DB_ID_FIRMWARE_ENUM_ADF;
 static constexpr EDBID_FIRMWARE s_flatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
@@ -185,8 +186,11 @@ EDEVSTS CDev::DownloadBegin(const char* a_file, unsigned a_size, unsigned a_offs
         a_task.AddArgument("dataoffset", a_offset);
         a_task.FinalizeCommand("datafile");
     };
-    return m_device->BeginOperation(m_database.GetFirmware(), {"downloadbegin", addFile},
-                                    {"downloadend"});
+    g_osMustFinishBeforeExit = true;
+    const EDEVSTS status = m_device->BeginOperation(m_database.GetFirmware(),
+                                                    {"downloadbegin", addFile}, {"downloadend"});
+    g_osMustFinishBeforeExit = status == DEV_STS_SUCCESS;
+    return status;
 }
 
 EDEVSTS CDev::DownloadRun()
@@ -200,5 +204,7 @@ EDEVSTS CDev::DownloadRun()
 
 EDEVSTS CDev::DownloadEnd()
 {
-    return m_device->SendCommand(m_database.GetFirmware(), "downloadend");
+    const EDEVSTS status = m_device->SendCommand(m_database.GetFirmware(), "downloadend");
+    g_osMustFinishBeforeExit = false;
+    return status;
 }

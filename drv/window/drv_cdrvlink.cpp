@@ -13,6 +13,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "os/process/os_coschild.h"
+#include "os/process/os_processend.h"
 
 using Clock = std::chrono::steady_clock;
 
@@ -43,7 +44,8 @@ bool CDrvLink::Start(DrvLinkProgram a_program)
 
 void CDrvLink::Stop(std::string_view a_exitElements)
 {
-    constexpr int timeout = 70'000; // milliseconds; a command may still be running
+    // A command may still be running. Firmware updates take up to half an hour.
+    const int timeout = g_osMustFinishBeforeExit ? 1'800'000 : 70'000; // milliseconds
     if (m_state == State::CONNECTED && !a_exitElements.empty()) {
         // Ignore errors. A program that the driver has started is terminated later, even if it
         // doesn't get this message.

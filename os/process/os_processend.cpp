@@ -36,11 +36,12 @@ time_t GetSeconds()
 }
 
 // Ignores the signal for a few seconds. After that, the signal ends the process, because a device
-// library may hang, and exit() would then never return.
+// library may hang, and exit() would then never return. Signals never interrupt a firmware update,
+// because the scanner could become unusable.
 void IgnoreForAShortTime(int a_signal)
 {
     constexpr time_t limit = 10;
-    if (GetSeconds() - s_exitBegin >= limit) {
+    if (GetSeconds() - s_exitBegin >= limit && !g_osMustFinishBeforeExit) {
         signal(a_signal, SIG_DFL);
         raise(a_signal);
     }

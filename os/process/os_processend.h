@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <csignal>
 #include <functional>
 
@@ -30,6 +31,10 @@ public:
 private:
     sigset_t m_before;
 };
+
+// While this is true, signals don't end a process that is already exiting, however long this takes.
+// Set it for work that must be completed, such as a firmware update.
+inline std::atomic<bool> g_osMustFinishBeforeExit = false;
 
 // Makes the process call a_exitFunction once, when the process exits or unloads this library. A
 // forked child process calls a_exitFunction only if the child itself has called

@@ -1,13 +1,16 @@
 // Tests of the commands that the settings window sends to the driver.
 
 #include <chrono>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "db/core/db_cdatabase.h"
 #include "tests/support/other_model.h"
+#include "tests/support/second_process.h"
 #include "tests/support/thread_count.h"
 #include "tests/support/windowed_driver.h"
 #include "tests/support/xml_values.h"
@@ -444,6 +447,36 @@ TEST(UiCommands, DoNotBlockTheFrontEnd)
     EXPECT_EQ(ended.get().Status(), "success");
     const std::string log = window.Log();
     EXPECT_THAT(log.substr(log.find(" downloadrun success")), HasSubstr(" downloadend "));
+}
+
+SECOND_PROCESS(HostThatUpdatesFirmware)
+{
+    auto* const window = new DriverWithOpenWindow({"on downloadrun delay 12000"});
+    std::puts(window->Tree().RootPath().c_str());
+    window->SendAndReceive("<downloadbegin><datafile><filename>/dev/null</filename>"
+                           "<datasize>1</datasize></datafile></downloadbegin>");
+    window->program->SendTask("<downloadrun></downloadrun>");
+    WaitUntil([&] { return window->Log().find("downloadrun waits") != std::string::npos; });
+    std::signal(SIGINT, [](int) { std::exit(0); });
+    std::puts("updates");
+    std::fflush(stdout);
+    for (;;) {
+        pause();
+    }
+}
+
+// After 10 seconds, Ctrl-C ends a process that is exiting, but not during an update.
+TEST(UiCommands, FirmwareUpdatesAreNotInterruptedByCtrlC)
+{
+    SecondProcess host("HostThatUpdatesFirmware");
+    const std::string tree = host.ReadLine();
+    EXPECT_EQ("updates", host.ReadLine());
+    kill(host.Pid(), SIGINT);
+    sleep(11);
+    kill(host.Pid(), SIGINT);
+    EXPECT_EQ(0, host.WaitForExit());
+    EXPECT_THAT(TemporaryRoot::Read(tree + "/simulator.log"), HasSubstr("downloadrun success"));
+    std::filesystem::remove_all(tree);
 }
 
 TEST(UiCommands, LearnDropoutColors)
