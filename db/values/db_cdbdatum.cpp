@@ -155,11 +155,8 @@ void CDbDatum::ForceCurrentLong(int a_value)
         return;
     }
     SetChangeMarks(DB_NOTIFY_VALUE);
-    if (m_lookup != nullptr && m_lookup->IsInAnyGroup(g_dbProfileGroups) &&
-        m_id != DB_ID_WINDOWBIN) {
-        SetChangeMarks(DB_NOTIFY_PROFILES, a_value != m_profile);
-    }
     CopyCurrentLong(a_value);
+    MarkIfProfileDiffers();
     if (IsValueFromScanner() && a_value != m_previous) {
         m_valueSnapshots.SetAll(a_value);
     }
@@ -248,10 +245,8 @@ EDBSTS CDbDatum::ForceCurrentString(const char* a_text)
         return status;
     }
     SetChangeMarks(DB_NOTIFY_VALUE);
-    if (m_lookup != nullptr && m_lookup->IsInAnyGroup(g_dbProfileGroups)) {
-        SetChangeMarks(DB_NOTIFY_PROFILES, a_text != m_strings->profile);
-    }
     CopyCurrentString(a_text);
+    MarkIfProfileDiffers();
     if (IsValueFromScanner() && m_strings->current != m_strings->previous) {
         m_strings->restore.SetAll(m_strings->current);
     }
@@ -332,6 +327,11 @@ void CDbDatum::Restore(DbSnapshotKind a_purpose)
         // This can't fail, because the string was valid before.
         std::ignore = SetCurrentString(m_strings->restore[a_purpose].c_str());
     }
+    // Like StoreValue, also update the mark of an unchanged value during commands. A copy from
+    // another camera may have set the value back without doing this.
+    if (AreUnchangedValuesStored()) {
+        MarkIfProfileDiffers();
+    }
 }
 
 void CDbDatum::RegisterCallback(EDBCALLBACK a_occasion, DbDeviceCallback* a_callback)
@@ -369,6 +369,17 @@ void CDbDatum::SetChangeMarks(unsigned a_changes, bool a_isMarked)
         g_dbSettingTable.notify.Set(a_changes, this);
     } else {
         g_dbSettingTable.notify.Reset(a_changes, this);
+    }
+}
+
+// Updates the mark DB_NOTIFY_PROFILES: the value differs from the one in the profile.
+void CDbDatum::MarkIfProfileDiffers()
+{
+    if (m_lookup != nullptr && m_lookup->IsInAnyGroup(g_dbProfileGroups) &&
+        m_id != DB_ID_WINDOWBIN) {
+        SetChangeMarks(DB_NOTIFY_PROFILES, m_strings == nullptr
+                                               ? m_current != m_profile
+                                               : m_strings->current != m_strings->profile);
     }
 }
 

@@ -294,6 +294,7 @@ private:
 
     EDBACCESS ReplaceAccessAndGetOld(EDBACCESS a_newAccess);
     void ExchangeValueWithDevice(EDBCALLBACK a_occasion) OS_REQUIRES(g_dbLock);
+    void MarkIfProfileDiffers();
     void MarkIfCamerasDiffer();
     void MarkAllSettingsIfCamerasDiffer() const;
     bool IsValueDifferentFrom(const CDbDatum* a_otherCamera) const;

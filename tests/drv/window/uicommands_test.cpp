@@ -77,6 +77,16 @@ TEST(UiCommands, CopyFrontSettingsToTheRearIfTheSidesMustNotDiffer)
     ASSERT_NE(contrast(DB_BIN_BITONAL_REAR), contrast(DB_BIN_BITONAL_FRONT));
     window.Set("sidesdifferent", "false");
     EXPECT_EQ(contrast(DB_BIN_BITONAL_REAR), contrast(DB_BIN_BITONAL_FRONT));
+
+    // If such a copy has set a value back, Cancel must not leave an unsaved change in the profile.
+    window.Set("contrast", "0");
+    window.Set("sidesdifferent", "true");
+    window.Set("windowtag", "rearbitonal_00");
+    window.Set("contrast", "7");
+    window.Set("sidesdifferent", "false");
+    EXPECT_EQ(GetStatus(window.SendAndReceive("<requestcancel></requestcancel>")), "success");
+    EXPECT_THAT(window.SendCommands("<get><id>profilelist</id></get>").text,
+                Not(HasSubstr("modified</profilestate>")));
 }
 
 TEST(UiCommands, SetValuesAndReportDependentSettings)
