@@ -137,8 +137,7 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvCallHandler<&DrvMaintenanceCommands::ExitCalibratebegin>,
      .endOperation = DrvCallHandler<&DrvMaintenanceCommands::AbortCalibration>,
      .about = "Prepares a calibration. First ask the user to put the calibration sheet into the "
-              "feeder: if it is empty, this command waits up to 10 seconds for the sheet, and then "
-              "fails.",
+              "feeder. If the feeder stays empty for 10 seconds, this command fails.",
      .example = "<calibrationtype>image</calibrationtype>"},
     {.name = "calibraterun",
      .states = DRV_IN_CALIBRATE,
