@@ -277,8 +277,8 @@ void CDevScan::StoreNextPrintedNumber()
     const auto length = static_cast<int>(std::to_string(m_printerIndex).size());
     const bool fits =
         (!digits || length <= digits.GetNumber()) && m_printerIndex <= index.GetLimits().max;
-    // If the user then cancels the settings window, the number must not be restored. Otherwise, the
-    // same numbers would be printed again.
+    // Store the number like one that the scanner has reported. If the user then cancels the
+    // settings window, the old number isn't restored, so no number is printed twice.
     const DpFromScannerScope exchange;
     index.SetFromScanner(fits ? m_printerIndex : 0);
 }

@@ -8,7 +8,8 @@
 #include "db/capability/db_rules.h"
 
 // A setting whose list can change while a session is open, for example because the user adds a
-// graphic. The values then get new numbers. So this class restores the selected value by its name.
+// stamp graphic. The values then get new numbers. So Restore selects the remembered value by its
+// name.
 class CDbChangingList : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;

@@ -342,8 +342,8 @@ private:
                       DbGetSetting(DB_ID_PRINTERIMAGEADDRESSLEVEL).GetValueList().size(), 1)
                 : 1;
         const size_t length = maxLength / count;
-        // If each level has its own text, a single text is the one for level 1, and stays where it
-        // is.
+        // If each level of the image address has its own text, a single text is the one for level
+        // 1, and is already in the right place.
         const bool isForAll = Is(DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_ALLLEVELS).IsTrueFor(*this);
         if (isForAll && codes.size() < maxLength && codes.size() == length) {
             OS_LOG_DEBUG("Convert print string from non-IA to IA. before: %s", codes.c_str());

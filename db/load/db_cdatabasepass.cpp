@@ -132,7 +132,7 @@ void CDatabase::ResetForNewSession()
     m_encryptionProfile.clear(); // it can contain passwords of the last user
     m_profiles->SelectInitialProfile();
     if (std::exchange(m_isAdaptedToModel, false)) {
-        // The counters continue, so that no number is printed twice.
+        // Keep the counters of printed and stamped texts, so that no number is used twice.
         CDbDatum& printed = *g_dbSettingTable.Get(0, DB_ID_PRINTERINDEX, DB_BIN_MACHINE);
         CDbDatum& stamped = *g_dbSettingTable.Get(0, DB_ID_STAMPCOUNT, DB_BIN_MACHINE);
         const int nextPrinted = printed.GetCurrentLongNoCallback();
@@ -187,7 +187,7 @@ void CDatabase::RememberAll(DbSnapshotKind a_purpose)
     }
 }
 
-// Returns true if the scanner itself stores the value of a setting, and not only uses it for scans.
+// Returns true if the scanner stores the value of this setting permanently, like its serial number.
 static bool IsStoredInScanner(const DbLookup2& a_setting)
 {
     switch (a_setting.id) {
@@ -202,8 +202,9 @@ static bool IsStoredInScanner(const DbLookup2& a_setting)
     }
 }
 
-// If the user cancels the settings window, doesn't restore what the scanner itself stores. The
-// database may never have read these values, so the scanner would lose its calibration.
+// If the user cancels the settings window, doesn't restore what the scanner stores permanently. The
+// database may never have read these values from the scanner. It would then send its defaults, and
+// the scanner would lose its calibration.
 void CDatabase::RestoreAll(DbSnapshotKind a_purpose)
 {
     const OsGuard guard(g_dbLock);

@@ -30,7 +30,7 @@ std::string CDbVersion::Get(VersionIndex a_slot, const char* a_program)
         }
     }
     std::string path = std::string(COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY)) + "/" + a_program;
-    if (COsFile::Exists((path + ".exe").c_str())) { // the program may only start this file
+    if (COsFile::Exists((path + ".exe").c_str())) { // `path` may be a script that starts it
         path += ".exe";
     }
     char version[32] = "";

@@ -363,7 +363,8 @@ void CDbProfileList::Restore(DbSnapshotKind a_purpose)
     }
     if (DbGetDatabase().GetDbSorter()->GetAll(false) != rules ||
         GetProfileSortingRules() != savedRules) {
-        // Restore the longest sheet first, because it limits the numbers in the rules.
+        // Restore the length of the longest sheet first, because it limits the numbers in the
+        // rules.
         DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST)->Restore(a_purpose);
         DbSetSortingRules(g_dbSorterAll, rules, savedRules);
     }

@@ -145,8 +145,9 @@ private:
         return word->lexicon;
     }
 
-    // The keyword of a custom color, such as "file01", changes when the scanner learns or deletes
-    // other colors. So also adds the color's name, as a second value. Earlier drivers ignore it.
+    // Adds the name of a custom color as a second value. The first value is a keyword such as
+    // "file01", which changes when the scanner learns or deletes other colors. Earlier drivers
+    // ignore the second value.
     void AddNameIfCustomColor(CDbDatum& a_setting)
     {
         const std::vector<DbEcdo>& colors = DbGetDatabase().DeviceGetEcdoCustomHeader();

@@ -22,7 +22,7 @@ DbProfileFolders DbProfileFolders::Find()
     std::ignore = COsCfg::GetEnv("TAV_PROFILESDIR", "", user.size(), user.data()); // logs failures
     return {.installed = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
                          COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) + "/lib/profiles",
-            // The path may end with a slash. Import can only replace the folder without it.
+            // Remove a slash at the end of the path, because an import would fail with it.
             .user = user[0] != '\0' ? (fs::path(user.data()) / "").parent_path().string()
                                     : std::string(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) +
                                           "/profiles"};

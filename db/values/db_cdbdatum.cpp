@@ -132,7 +132,7 @@ int CDbDatum::GetCurrentLong()
 }
 
 // Returns true if the scanner has reported the value that is being stored. Restore must not undo
-// such a change. (A reset to the built-in values sets both states.)
+// such a change. (During a reset to the built-in values, both states are active.)
 static bool IsValueFromScanner()
 {
     return CDbDatum::TestDbState(DB_STATE_DEVICEEXCHANGE) &&
@@ -327,8 +327,8 @@ void CDbDatum::Restore(DbSnapshotKind a_purpose)
         // This can't fail, because the string was valid before.
         std::ignore = SetCurrentString(m_strings->restore[a_purpose].c_str());
     }
-    // Like StoreValue, also update the mark of an unchanged value during commands. A copy from
-    // another camera may have set the value back without doing this.
+    // During commands, also update DB_NOTIFY_PROFILES if the value hasn't changed, as StoreValue
+    // does. A copy from another camera may have set the value back without updating this mark.
     if (AreUnchangedValuesStored()) {
         MarkIfProfileDiffers();
     }

@@ -187,9 +187,8 @@ static std::string PackSortingRules(const CDbSorter* a_sorter)
     return result;
 }
 
-// Returns true if all settings of the rear are equal to those of the front. If only one side is
-// scanned, the cameras of the other side are off, even if the sides otherwise have the same
-// settings.
+// Returns true if all settings of the rear are equal to those of the front. Returns false if only
+// one side is scanned, because the cameras of the other side are off then.
 static bool AreSidesEqual()
 {
     const auto get = [](int a_id, int a_bin) {

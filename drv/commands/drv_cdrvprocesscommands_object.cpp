@@ -281,8 +281,8 @@ private:
         }
         EDBSTS status = ResetWithLinkedSettings(setting);
         if (lookup->id == DB_ID_CAMERAENABLE && DbFindCameraThatIsOn(setting->GetBin()) < 0) {
-            // By default, color images are off. Keep them if there are no others, because the next
-            // scan would fail.
+            // By default, color images are off. Keep them if there are no others. Without any
+            // image, the next scan would fail.
             m_database.RestoreAll(DbSnapshotKind::TASK);
             return WriteReply("badvalue");
         }

@@ -44,7 +44,8 @@ public:
     // doesn't need it.
     void EndPreviewScan();
     // Like EndPreviewScan, but first waits up to 10 seconds until the settings window has loaded
-    // the image. Use this for commands that the window may send before that.
+    // the image. Use this for commands that the window may send while it is still loading the
+    // image.
     void EndPreviewScanAfterImageIsLoaded();
     // Cancels a preview that is being scanned. Thread-safe.
     void Cancel();

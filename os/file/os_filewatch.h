@@ -86,7 +86,7 @@ private:
     std::vector<std::string> m_patterns; // in lower case
     OsFd m_inotify;                      // from inotify_init1()
     OsFd m_stopEvent;                    // an eventfd, which Stop uses to wake WaitForChange
-    bool m_isPolling = false; // inotify isn't available: WaitForChange compares every second
+    bool m_isPolling = false; // no inotify: WaitForChange compares the files every second
 
     OsMutex m_filesLock;
     std::map<std::string, File> m_files OS_GUARDED_BY(m_filesLock);

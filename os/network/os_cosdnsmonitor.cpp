@@ -229,9 +229,9 @@ void COsDnsMonitor::Add(OsUsbFind a_device)
     WriteScannerList();
 }
 
-// While the browser isn't running, disconnected scanners aren't detected. So after its next start,
-// the browser must report all scanners again. Until then, keeps them in the list, because a scan
-// ends if its scanner disappears from the list.
+// Called when the browser has ended. While the browser isn't running, disconnected scanners aren't
+// detected, so it must report all scanners again after its next start. Until then, they stay in the
+// list, because a scan ends if its scanner disappears from the list.
 void COsDnsMonitor::OnBrowserEnd()
 {
     RemoveMissingScanners();

@@ -69,7 +69,7 @@ public:
                 sigaddset(&replaced, g_osEndingSignals[i]);
             }
         }
-        // If a signal handler has called exit(), this thread blocks the signal.
+        // If a signal handler has called exit(), this thread still blocks the signal.
         pthread_sigmask(SIG_UNBLOCK, &replaced, &m_blockedBefore);
     }
     ~ReplaceSignalHandlersScope()
@@ -158,10 +158,11 @@ void OsRunExitWorkInNewThread(const std::function<void()>& a_work)
 {
     std::thread worker;
     if (s_processPhase != Process::UNLOADS && !g_isCOsThread) {
-        const OsBlockEndingSignalsScope signals; // a signal could interrupt the device library
+        // The new thread also blocks these signals, which could interrupt the device library.
+        const OsBlockEndingSignalsScope signals;
         try {
             worker = std::thread(a_work);
-        } catch (const std::exception&) { // a_work runs here
+        } catch (const std::exception&) { // a_work then runs in this thread
         }
     }
     worker.joinable() ? worker.join() : a_work();

@@ -32,8 +32,9 @@ private:
     sigset_t m_before;
 };
 
-// While this is true, signals don't end a process that is already exiting, however long this takes.
-// Set it for work that must be completed, such as a firmware update.
+// While this is true, a process that is already exiting ignores the signals for which it has a
+// handler, however long the exit takes. Otherwise, these signals end the process after a few
+// seconds. Set this for work that must be completed, such as a firmware update.
 inline std::atomic<bool> g_osMustFinishBeforeExit = false;
 
 // Makes the process call a_exitFunction once, when the process exits or unloads this library. A

@@ -148,7 +148,7 @@ EOSSTS OsUsbInterrupt::ReadAndPassEventToLibrary()
     const EOSSTS status =
         m_isCancelled ? OS_STS_CANCELLED : m_eventSource.ReadEvent(data, size, &read);
     if (status == OS_STS_SUCCESS && read > 0) {
-        std::memset(data + read, 0, size - read); // bytes of a longer event
+        std::memset(data + read, 0, size - read); // clear the rest of an earlier, longer event
         m_eventSource.PassEventToDeviceLibrary(data, size, read, false);
     }
     return status;

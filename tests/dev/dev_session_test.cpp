@@ -519,7 +519,7 @@ TEST(DeviceSession, EventsAreQueuedForTheFrontEnd)
     for (int i = 0; i < 33; ++i) {
         session.device.Events().Set(i == 0 ? DEV_EVENT_UIBUTTON : DEV_EVENT_DEVICEBUTTON);
     }
-    for (int i = 0; i < 40; ++i) { // only one of these replaces another event
+    for (int i = 0; i < 40; ++i) { // only the first replaces an event of another kind
         session.device.Events().Set(DEV_EVENT_IMAGEAVAILABLE);
     }
     session.device.Events().Set(DEV_EVENT_DEVICEBUTTON);

@@ -222,7 +222,7 @@ TEST(Scans, ContinueTheCounterOfTheImprinter)
     driver.RunScan();
     EXPECT_EQ(driver.Get("printerindex").GetSettingValue(), "100");
     driver.SendAndReceive("<requestcancel></requestcancel>");
-    EXPECT_EQ(driver.Get("printerindex").GetSettingValue(), "100") << "99 is printed already";
+    EXPECT_EQ(driver.Get("printerindex").GetSettingValue(), "100") << "99 has been printed already";
 }
 
 // The scanner counts documents and sheets. The driver reads the counters after each scan, so that

@@ -224,7 +224,7 @@ TEST_F(DnsMonitorTest, KeepsScannersWhileTheBrowserIsRestarted)
 
 // If the browser doesn't report a scanner again after it was restarted, the scanner is reported as
 // disconnected.
-TEST_F(DnsMonitorTest, ReportsAllScannersAsDisconnectedWhenTheBrowserEnds)
+TEST_F(DnsMonitorTest, RemovesScannersThatTheRestartedBrowserDoesNotReport)
 {
     CreateNetworkWithInterface("eth0");
     TemporaryRoot::Write(m_lines, CreateBrowserLine("IPv4", "10.0.0.2") + "\n");

@@ -197,7 +197,7 @@ TEST(TwoModels, CanScanAtTheSameTime)
 
     small.ExpectOwnFoldersAndLog("beside the large one");
     EXPECT_THAT(small.SendCommands("<interfaceclose/>"), HasSubstr("success"));
-    // A signal that the host process has blocked during the scan must still arrive.
+    // Unloading a library must not delete a signal that the host process has blocked.
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, SIGTERM);
