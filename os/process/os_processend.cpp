@@ -98,9 +98,9 @@ void CallExitFunctionOnce(Process a_newPhase)
 
 void RunExitHandler()
 {
-    // dlclose also calls this function, after Unload. The host process then continues to run, and
-    // needs its signals.
-    if (s_processPhase == Process::RUNS) {
+    // Do nothing if there is nothing to close. For example, dlclose also calls this function, after
+    // Unload. The host process then continues to run, and needs its signals.
+    if (s_exitFunction != nullptr && s_processPhase == Process::RUNS) {
         const ReplaceSignalHandlersScope signals;
         CallExitFunctionOnce(Process::EXITS);
     }

@@ -10,6 +10,7 @@
 #include <string>
 #include <sys/mount.h>
 #include <thread>
+#include <unistd.h>
 
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
@@ -101,7 +102,7 @@ private:
 
     std::string m_data;
     std::string m_value;
-    void* m_module = nullptr; // never unloaded, as in host processes that open scanners again
+    void* m_module = nullptr;
 };
 
 TEST(TwoModels, HaveSeparateFoldersValuesAndLogs)
@@ -197,18 +198,43 @@ TEST(TwoModels, CanScanAtTheSameTime)
 
     small.ExpectOwnFoldersAndLog("beside the large one");
     EXPECT_THAT(small.SendCommands("<interfaceclose/>"), HasSubstr("success"));
-    // Unloading a library must not delete a signal that the host process has blocked.
-    sigset_t signals;
-    sigemptyset(&signals);
-    sigaddset(&signals, SIGTERM);
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-    std::signal(SIGTERM, [](int) {});
-    raise(SIGTERM);
-    small.Unload();
-    sigpending(&signals);
-    EXPECT_EQ(1, sigismember(&signals, SIGTERM));
     large.ExpectOwnFoldersAndLog("alone");
     EXPECT_THAT(large.SendCommands("<interfaceclose/>"), HasSubstr("success"));
+}
+
+// Unloading a library must not delete a signal that the host process has blocked, even if the
+// driver couldn't be opened.
+//
+// The test runs in a child process that ends with _exit(). Otherwise, the address sanitizer would
+// report the parts of the environment that a library never frees, and the thread sanitizer would
+// call the exit handlers of the unloaded libraries.
+TEST(TwoModels, KeepBlockedSignalsWhenTheyAreUnloaded)
+{
+    const TemporaryRoot tree;
+    const fs::path models =
+        fs::path(OsGetOwnLibraryPath()).parent_path().parent_path().parent_path();
+    fs::create_directory_symlink(models.parent_path(), tree.Path("opt"));
+    const auto unloadAndExit = [&] {
+        sigset_t signals;
+        sigemptyset(&signals);
+        sigaddset(&signals, SIGTERM);
+        pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+        std::signal(SIGTERM, [](int) {});
+        raise(SIGTERM);
+        const ModelLibrary small(tree, "tav100", "3");
+        const bool hasScanned = ScanThreeSheets(small) == 6;
+        small.SendCommands("<interfaceclose/>");
+        small.Unload();
+        const ModelLibrary failing(tree, "tav900", "6");
+        const std::string reply =
+            failing.SendCommands("<interfaceopen><simulate><simflag><id>wrong</id></simflag>"
+                                 "</simulate></interfaceopen>");
+        failing.Unload();
+        sigpending(&signals);
+        const bool isKept = sigismember(&signals, SIGTERM) == 1;
+        _exit(hasScanned && reply.find("fail") != reply.npos && isKept ? 0 : 1);
+    };
+    EXPECT_EXIT(unloadAndExit(), testing::ExitedWithCode(0), "");
 }
 
 } // namespace
