@@ -36,8 +36,8 @@ time_t GetSeconds()
 }
 
 // Ignores the signal for a few seconds. After that, the signal ends the process, because a device
-// library may hang, and exit() would then never return. Signals never interrupt a firmware update,
-// because the scanner could become unusable.
+// library may hang, and exit() would then never return. During a firmware update, the signal is
+// always ignored, because the scanner could become unusable.
 void IgnoreForAShortTime(int a_signal)
 {
     constexpr time_t limit = 10;
