@@ -7,6 +7,7 @@
 #include "dev/dev_cdevdevice.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevscan.h"
+#include "dev/dp_cdispatch.h"
 #include "os/base/os_coslog.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
@@ -168,6 +169,8 @@ void CDevScan::UpdateCounts(const std::string& a_imageReport, Progress* a_progre
     }
     const std::string stamps = OsXmlReadElement(a_imageReport, "stampcount");
     if (!stamps.empty() && database.IsIdSupported(DB_ID_STAMPCOUNT)) {
+        // If the user then cancels the settings window, the count must not be restored.
+        const DpFromScannerScope exchange;
         DbGetSetting(DB_ID_STAMPCOUNT).SetFromScanner(std::atoi(stamps.c_str()));
     }
     if (!a_progress->sheet.hasMultifeed && OsXmlReadElement(a_imageReport, "multifeed") == "true") {

@@ -210,19 +210,28 @@ TEST(Scans, CountPaperJams)
         << "it is another sheet";
 }
 
-TEST(Scans, ContinueTheCounterOfTheImprinter)
+TEST(Scans, ContinueTheCountersOfTheImprinterAndTheStamps)
 {
     if (!IsModelOrRerunTest("tav900")) {
         return;
     }
-    DriverWithSettingsWindow driver({"sheets 3", "sheet 3 printerindex 99"});
+    DriverWithSettingsWindow driver(
+        {"sheets 3", "sheet 3 printerindex 99", "sheet 3 stampcount 4"});
+    const auto getCounters = [&] {
+        return driver.Get("printerindex").GetSettingValue() + " " +
+               driver.Get("stampcount").GetSettingValue();
+    };
     EXPECT_EQ(driver.Set("printerenabled", "true").Status(), "success");
     EXPECT_EQ(driver.Set("printerindexdigits", "3").Status(), "success");
+    EXPECT_EQ(driver.Set("stamptext", "on").Status(), "success");
     driver.OpenSettingsWindow();
     driver.RunScan();
-    EXPECT_EQ(driver.Get("printerindex").GetSettingValue(), "100");
+    EXPECT_EQ(getCounters(), "100 4");
     driver.SendAndReceive("<requestcancel></requestcancel>");
-    EXPECT_EQ(driver.Get("printerindex").GetSettingValue(), "100") << "99 has been printed already";
+    EXPECT_EQ(getCounters(), "100 4") << "99 has been printed already";
+    driver.program->CloseConnections();
+    driver.BeginSession();
+    EXPECT_EQ(getCounters(), "100 4") << "also in the next session";
 }
 
 // The scanner counts documents and sheets. The driver reads the counters after each scan, so that
