@@ -104,7 +104,7 @@ public:
     void SelectByName(const std::string& a_name) override
     {
         const DbValueNames* const file = CDbLookup::FindLexiconEnum(GetLookupRecord(), a_name);
-        StoreValue(GetValueOrFallback(file == nullptr ? 0 : file->value));
+        StoreValue(file == nullptr ? GetValueOrFallback(0) : file->value);
     }
 };
 DB_CLASS(STAMPGRAPHICFILENAME, {.requiredKeys = {"stamp"},

@@ -326,6 +326,19 @@ TEST(UiCommands, CancelRestoresSettingsAfterChangesOfColorsAndGraphics)
     EXPECT_EQ(window.GetValue("contrast"), "7");
     EXPECT_EQ(getSelectedColor(), colorBefore);
     EXPECT_EQ(window.GetValue("stampgraphicfilename"), graphicBefore);
+
+    // If the graphic of a profile is missing, none is selected, and Cancel must not select another.
+    send("create", "<id>profile</id><text>Bills</text>");
+    send("stampgraphicadd",
+         "<stampgraphicfilename>" + window.Tree().Path("seal.png") + "</stampgraphicfilename>");
+    send("stampgraphicdelete",
+         "<stampgraphicfilename>" + graphicBefore + "</stampgraphicfilename>");
+    EXPECT_EQ(GetStatus(window.Set("profile", "Bills")), "success");
+    EXPECT_EQ(window.GetValue("stampgraphicfilename"), "");
+    EXPECT_EQ(window.SendCommands("<uiend/><uibegin><uimode>setup</uimode></uibegin>").Status(),
+              "success");
+    send("requestcancel");
+    EXPECT_EQ(window.GetValue("stampgraphicfilename"), "");
 }
 
 TEST(UiCommands, RestoreStamps)
