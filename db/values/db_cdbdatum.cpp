@@ -372,11 +372,12 @@ void CDbDatum::SetChangeMarks(unsigned a_changes, bool a_isMarked)
     }
 }
 
-// Updates the mark DB_NOTIFY_PROFILES: the value differs from the one in the profile.
+// Updates the mark DB_NOTIFY_PROFILES: the value differs from the one in the profile. Does nothing
+// for settings that profiles don't contain, such as WINDOWSIZE.
 void CDbDatum::MarkIfProfileDiffers()
 {
     if (m_lookup != nullptr && m_lookup->IsInAnyGroup(g_dbProfileGroups) &&
-        m_id != DB_ID_WINDOWBIN) {
+        *m_lookup->driverLexicon != '\0' && m_id != DB_ID_WINDOWBIN) {
         SetChangeMarks(DB_NOTIFY_PROFILES, m_strings == nullptr
                                                ? m_current != m_profile
                                                : m_strings->current != m_strings->profile);

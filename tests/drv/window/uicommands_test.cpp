@@ -257,8 +257,8 @@ TEST(UiCommands, CreateRenameAndSelectProfiles)
     EXPECT_EQ(window.SendCommands("<get><id>profile</id></get>")["value"], "Default");
 }
 
-// Pressing Cancel must not hide that the profile has unsaved changes from before.
-TEST(UiCommands, StillReportAnUnsavedSelectionAfterCancel)
+// After Cancel, the profile has the same state as before: with or without unsaved changes.
+TEST(UiCommands, CancelKeepsTheStateOfTheProfile)
 {
     if (!IsModelOrRerunTest("tav900")) {
         return;
@@ -267,17 +267,26 @@ TEST(UiCommands, StillReportAnUnsavedSelectionAfterCancel)
     const auto getProfiles = [&] {
         return window.SendCommands("<get><id>profilelist</id></get>").text;
     };
+    const auto openAgain = [&] {
+        EXPECT_EQ(window.SendCommands("<uiend/><uibegin><uimode>setup</uimode></uibegin>").Status(),
+                  "success");
+    };
+    EXPECT_EQ(GetStatus(window.Set("imagepreset", "a4")), "success");
     EXPECT_EQ(GetStatus(window.Set("snaptosizeenabled", "true")), "success");
     EXPECT_EQ(GetStatus(window.SendAndReceive("<create><id>profile</id><text>Bills</text>"
                                               "</create>")),
               "success");
     EXPECT_THAT(getProfiles(), Not(HasSubstr("modified</profilestate>")));
+    openAgain();
+    EXPECT_EQ(GetStatus(window.Set("profile", "Default")), "success");
+    EXPECT_EQ(GetStatus(window.SendAndReceive("<requestcancel></requestcancel>")), "success");
+    EXPECT_THAT(getProfiles(), Not(HasSubstr("modified</profilestate>")));
+
     const std::string size = window.GetValue("snaptosize");
     EXPECT_EQ(GetStatus(window.Set("snaptosize", size,
                                    "<enum><value>" + size + "</value><value>a5</value></enum>")),
               "success");
-    EXPECT_EQ(window.SendCommands("<uiend/><uibegin><uimode>setup</uimode></uibegin>").Status(),
-              "success");
+    openAgain();
     EXPECT_EQ(GetStatus(window.SendAndReceive("<requestcancel></requestcancel>")), "success");
     EXPECT_THAT(getProfiles(), HasSubstr("modified</profilestate>"));
 }
