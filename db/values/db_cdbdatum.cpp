@@ -372,8 +372,6 @@ void CDbDatum::SetChangeMarks(unsigned a_changes, bool a_isMarked)
     }
 }
 
-// Updates the mark DB_NOTIFY_PROFILES: the value differs from the one in the profile. Does nothing
-// for settings that profiles don't contain, such as WINDOWSIZE.
 void CDbDatum::MarkIfProfileDiffers()
 {
     if (m_lookup != nullptr && m_lookup->IsInAnyGroup(g_dbProfileGroups) &&

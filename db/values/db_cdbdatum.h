@@ -281,6 +281,9 @@ protected:
     // Records in CDbNotify that this setting has changed, or removes the record if a_isMarked is
     // false. a_changes are bits of EDBNOTIFY.
     void SetChangeMarks(unsigned a_changes, bool a_isMarked = true);
+    // Updates the mark DB_NOTIFY_PROFILES: the value differs from the one in the profile. Does
+    // nothing for settings that profiles don't contain, such as WINDOWSIZE.
+    void MarkIfProfileDiffers();
     // Sets the access and the devices that use this setting. a_value becomes the value and the
     // default.
     void Init(EDBACCESS a_access, EDBDEVICEDATA a_devices, int a_value);
@@ -294,7 +297,6 @@ private:
 
     EDBACCESS ReplaceAccessAndGetOld(EDBACCESS a_newAccess);
     void ExchangeValueWithDevice(EDBCALLBACK a_occasion) OS_REQUIRES(g_dbLock);
-    void MarkIfProfileDiffers();
     void MarkIfCamerasDiffer();
     void MarkAllSettingsIfCamerasDiffer() const;
     bool IsValueDifferentFrom(const CDbDatum* a_otherCamera) const;

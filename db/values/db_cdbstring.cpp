@@ -38,9 +38,7 @@ void CDbString::Reset()
 {
     FixDefaultReset();
     SetChangeMarks(DB_NOTIFY_VALUE);
-    if (GetLookupRecord() != nullptr && GetLookupRecord()->IsInAnyGroup(g_dbProfileGroups)) {
-        SetChangeMarks(DB_NOTIFY_PROFILES, m_ownStrings.current != m_ownStrings.profile);
-    }
+    MarkIfProfileDiffers();
 }
 
 void CDbString::FixDefaultReset() { m_ownStrings.current = m_ownStrings.defaultValue; }
