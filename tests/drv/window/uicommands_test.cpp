@@ -183,8 +183,10 @@ TEST(UiCommands, SetAllValuesOfATaskOrNone)
                                         list("autocolorcontent", "none") + "</setvaluelist>")),
         "success");
     EXPECT_EQ(window.GetValue("papersource"), "elevator100");
+    EXPECT_EQ(GetStatus(window.Set("magnificationfrontx", "10040")), "success");
     EXPECT_EQ(GetStatus(window.SendAndReceive("<requestcancel></requestcancel>")), "success");
     EXPECT_EQ(window.GetValue("papersource"), source) << "people want nothing of it";
+    EXPECT_EQ(window.GetValue("magnificationfrontx"), "10040") << "the scanner has stored it";
     EXPECT_THAT(window.Log(),
                 AllOf(Not(HasSubstr("<metertransport>")), Not(HasSubstr("<magnificationfronty>")),
                       Not(HasSubstr("<serialnumber>")), Not(HasSubstr(" <indexingdocument>"))))
