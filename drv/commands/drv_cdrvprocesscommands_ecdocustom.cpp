@@ -108,7 +108,8 @@ static constexpr DrvCommand s_commands[] = {
                   "Loads custom colors from a file. Which element contains the name of the file "
                   "depends on the scanner model."),
     DRV_FORWARDED("ecdocustomnew", "Creates a custom color.", .example = "<ecdo>pink note</ecdo>"),
-    DRV_FORWARDED("ecdocustomrename", "Renames a custom color.",
+    DRV_FORWARDED("ecdocustomrename",
+                  "Renames a custom color. Then select it again in the profiles that use it.",
                   .example = "<ecdo>pink note</ecdo><newecdo>rose</newecdo>",
                   .prerequisite = "<ecdocustomnew>"),
     DRV_FORWARDED("ecdocustomreset", "Undoes all changes of custom colors that you haven't saved."),
