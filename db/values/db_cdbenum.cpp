@@ -122,9 +122,7 @@ void CDbEnum::Restore(DbSnapshotKind a_purpose)
         SetChangeMarks(DB_NOTIFY_CONSTRAINT);
     }
     CDbDatum::Restore(a_purpose);
-    if (m_isSelectionList) {
-        UpdateProfileMark(); // CDbDatum::Restore only compares the current value with the profile
-    }
+    UpdateProfileMark(); // CDbDatum::Restore doesn't compare the list with the profile
 }
 
 bool CDbEnum::Compare(int a_value, int a_other) const

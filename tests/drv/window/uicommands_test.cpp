@@ -1,5 +1,6 @@
 // Tests of the commands that the settings window sends to the driver.
 
+#include <array>
 #include <chrono>
 #include <csignal>
 #include <filesystem>
@@ -279,10 +280,15 @@ TEST(UiCommands, CancelKeepsTheStateOfTheProfile)
                                               "</create>")),
               "success");
     EXPECT_THAT(getProfiles(), Not(HasSubstr("modified</profilestate>")));
-    openAgain();
-    EXPECT_EQ(GetStatus(window.Set("profile", "Default")), "success");
-    EXPECT_EQ(GetStatus(window.SendAndReceive("<requestcancel></requestcancel>")), "success");
-    EXPECT_THAT(getProfiles(), Not(HasSubstr("modified</profilestate>")));
+    for (const auto& [id, value, order] :
+         {std::array{"profile", "Default", ""},
+          {"windowtag", "frontcolor_00",
+           "<enum><value>frontcolor_00</value><value>frontbitonal_00</value></enum>"}}) {
+        openAgain();
+        EXPECT_EQ(GetStatus(window.Set(id, value, order)), "success");
+        EXPECT_EQ(GetStatus(window.SendAndReceive("<requestcancel></requestcancel>")), "success");
+        EXPECT_THAT(getProfiles(), Not(HasSubstr("modified</profilestate>"))) << id;
+    }
 
     const std::string size = window.GetValue("snaptosize");
     EXPECT_EQ(GetStatus(window.Set("snaptosize", size,
