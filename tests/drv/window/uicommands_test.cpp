@@ -12,7 +12,6 @@
 #include "db/core/db_cdatabase.h"
 #include "tests/support/other_model.h"
 #include "tests/support/second_process.h"
-#include "tests/support/thread_count.h"
 #include "tests/support/windowed_driver.h"
 #include "tests/support/xml_values.h"
 
@@ -532,8 +531,8 @@ TEST(UiCommands, LearnDropoutColors)
     window.program->SendTask("<getecdo></getecdo>");
     const std::string image =
         DriverReply{window.program->ReceiveTaskContaining("<imagefilename>")}["imagefilename"];
-    WaitForOtherThreadsToPoll();
-    EXPECT_TRUE(std::filesystem::exists(image));
+    const auto isDeleted = [&] { return !std::filesystem::exists(image); };
+    EXPECT_FALSE(WaitUntil(isDeleted, std::chrono::seconds(1)));
     window.program->SendTask("<imageend></imageend>");
     EXPECT_THAT(window.program->ReceiveTaskContaining("<reportecdo>"), Not(""));
     EXPECT_EQ(GetStatus(window.SendAndReceive("<requestpreview></requestpreview>")), "success");
