@@ -205,14 +205,14 @@ DevScanSettings::DevScanSettings(CDatabase& a_database)
 {
     const OsGuard guard(g_dbLock); // no setting may change while the others are read
     const std::string rules = PackSortingRules(a_database.GetDbSorter());
-    const bool isOneSide = AreSidesEqual();
-    block += static_cast<char>((isOneSide ? g_devSettingsSidesEqual : 0) |
+    const bool areSidesEqual = AreSidesEqual();
+    block += static_cast<char>((areSidesEqual ? g_devSettingsSidesEqual : 0) |
                                (rules.empty() ? 0 : g_devSettingsRules));
     block += rules;
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
         attributes[id] = GetSettingAttributes(id);
         if (attributes[id] != 0) {
-            AppendSetting(&block, id, attributes[id], isOneSide);
+            AppendSetting(&block, id, attributes[id], areSidesEqual);
         }
     }
 }
