@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <climits>
+#include <cstdio>
 
 #include "db/paper/db_cdbframe.h"
 #include "db/values/db_values.h"
@@ -48,6 +49,22 @@ TEST_F(Frames, FramesAreConvertedToPaperSizesAndBack)
     EXPECT_EQ(144, get(a4, 10210, DB_ID_FRAMEXOFFSET));
     EXPECT_EQ(10200, get(1, 10200, DB_ID_FRAMEWIDTH));
     EXPECT_EQ(0, get(85, 10200, DB_ID_FRAMEWIDTH));
+
+    // The label of some paper sizes contains the width and the height, such as "57 x 88 mm".
+    int labels = 0;
+    for (const DbValueNames& size :
+         GetSettingObject(DB_ID_SUPPORTEDSIZES).GetLookupRecord()->values) {
+        double width = 0;
+        double height = 0;
+        char unit = 0;
+        if (std::sscanf(size.label, "%lf x %lf %c", &width, &height, &unit) == 3) {
+            const double scale = unit == 'm' ? 1200 / 25.4 : 1200;
+            EXPECT_NEAR(width * scale, get(size.value, 0, DB_ID_FRAMEWIDTH), 12) << size.label;
+            EXPECT_NEAR(height * scale, get(size.value, 0, DB_ID_FRAMEHEIGHT), 12) << size.label;
+            ++labels;
+        }
+    }
+    EXPECT_EQ(20, labels);
 
     // Paper sizes that the user has defined. Width and height are each a whole number of inches or
     // centimeters, followed by hundredths. If there are several valid lines for a size, the last
