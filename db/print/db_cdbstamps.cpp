@@ -192,9 +192,12 @@ void CDbStamps::BuildListFromFolderContents(CDbEnum* a_setting)
         OS_LOG_SEVERE("pdblookup2 is NULL (%d)", a_setting->GetId());
         return;
     }
-    const int current = a_setting->GetCurrentLong();
-    const DbValueNames* const before = CDbLookup::FindDbEnum(record, current);
-    const std::string selected = before == nullptr ? "" : before->lexicon;
+    const auto getPath = [record](int a_value) -> std::string {
+        const DbValueNames* const graphic = CDbLookup::FindDbEnum(record, a_value);
+        return graphic == nullptr ? "" : graphic->lexicon;
+    };
+    const std::string selected = getPath(a_setting->GetCurrentLong());
+    const std::string selectedInProfile = getPath(a_setting->GetProfileLong());
 
     a_setting->DeleteAllDefaultItems();
     record->values = {{}, {}}; // 0 and 1 stand for no graphic
@@ -205,6 +208,10 @@ void CDbStamps::BuildListFromFolderContents(CDbEnum* a_setting)
         a_setting->AddDefaultItem(value);
     }
     a_setting->FixDefaultReset();
+
+    // The number of a graphic can change, but this isn't a change of the profile.
+    const DbValueNames* const saved = CDbLookup::FindLexiconEnum(record, selectedInProfile);
+    a_setting->SetProfilesLong(saved == nullptr ? 0 : saved->value);
 
     const DbValueNames* const again = CDbLookup::FindLexiconEnum(record, selected);
     int value = 0;

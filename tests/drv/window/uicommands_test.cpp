@@ -312,6 +312,10 @@ TEST(UiCommands, CancelRestoresSettingsAfterChangesOfColorsAndGraphics)
                   "success")
             << a_command;
     };
+    const auto openAgain = [&] {
+        EXPECT_EQ(window.SendCommands("<uiend/><uibegin><uimode>setup</uimode></uibegin>").Status(),
+                  "success");
+    };
     const auto getSelectedColor = [] {
         const DbSetting color = DbGetSetting(DB_ID_ECDOCUSTOM, DB_BIN_BITONAL_FRONT, 0);
         return std::string(color.FindValueNames(color.GetNumber())->label);
@@ -328,8 +332,7 @@ TEST(UiCommands, CancelRestoresSettingsAfterChangesOfColorsAndGraphics)
     EXPECT_EQ(graphic.Set(3), DB_STS_SUCCESS); // the second one in the list
     const std::string colorBefore = getSelectedColor();
     const std::string graphicBefore = window.GetValue("stampgraphicfilename");
-    EXPECT_EQ(window.SendCommands("<uiend/><uibegin><uimode>setup</uimode></uibegin>").Status(),
-              "success");
+    openAgain();
 
     send("ecdocustombegin");
     send("ecdocustomnew", "<ecdo>Amber</ecdo>");
@@ -343,16 +346,21 @@ TEST(UiCommands, CancelRestoresSettingsAfterChangesOfColorsAndGraphics)
     EXPECT_EQ(getSelectedColor(), colorBefore);
     EXPECT_EQ(window.GetValue("stampgraphicfilename"), graphicBefore);
 
-    // If the graphic of a profile is missing, none is selected, and Cancel must not select another.
+    // The new number of a graphic isn't a change of the profile.
     send("create", "<id>profile</id><text>Bills</text>");
+    openAgain();
     send("stampgraphicadd",
-         "<stampgraphicfilename>" + window.Tree().Path("seal.png") + "</stampgraphicfilename>");
+         "<stampgraphicfilename>" + window.Tree().Path("logo.png") + "</stampgraphicfilename>");
+    send("requestcancel");
+    EXPECT_THAT(window.SendCommands("<get><id>profilelist</id></get>").text,
+                Not(HasSubstr("modified</profilestate>")));
+
+    // If the graphic of a profile is missing, none is selected, and Cancel must not select another.
     send("stampgraphicdelete",
          "<stampgraphicfilename>" + graphicBefore + "</stampgraphicfilename>");
     EXPECT_EQ(GetStatus(window.Set("profile", "Bills")), "success");
     EXPECT_EQ(window.GetValue("stampgraphicfilename"), "");
-    EXPECT_EQ(window.SendCommands("<uiend/><uibegin><uimode>setup</uimode></uibegin>").Status(),
-              "success");
+    openAgain();
     send("requestcancel");
     EXPECT_EQ(window.GetValue("stampgraphicfilename"), "");
 }
