@@ -11,6 +11,7 @@
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxml.h"
+#include "os/process/os_processend.h"
 
 CDriver::CDriver()
     : m_pnpFilter(m_database),
@@ -163,6 +164,8 @@ void CDriver::EndSession()
 void CDriver::Close()
 {
     OsCatchExceptions([this] { m_gui.Stop(); }, 0);
+    // No firmware update is running any more, even if the front end hasn't sent <downloadend>.
+    g_osMustFinishBeforeExit = false;
     OsCatchExceptions([this] { m_flatbedContinuation.StopThreadAndWait(); }, 0);
     OsCatchExceptions([this] { m_assistant.ScanEnd(); }, 0);
     OsCatchExceptions([this] { m_device.Scan().End(); }, 0);

@@ -498,7 +498,10 @@ SECOND_PROCESS(HostThatExitsAtCtrlC)
     auto* const driver = new RunningDriver({"pace 60000", "on sessionend " + problem});
     std::puts(driver->Tree().RootPath().c_str());
     driver->Open(); // isn't closed before the exit
-    driver->SendCommands("<scanbegin/>");
+    driver->SendCommands(a_args.empty()
+                             ? "<scanbegin/>"
+                             : "<downloadbegin><datafile><filename>/dev/null</filename><datasize>1"
+                               "</datasize></datafile></downloadbegin>");
     std::signal(SIGTERM, [](int) { std::exit(1); });
     std::signal(SIGINT, [](int) {
         [[maybe_unused]] const ssize_t written = write(STDOUT_FILENO, "handler\n", 8);
@@ -530,6 +533,8 @@ TEST(DriverEntry, TheHostProcessCanExitOnRepeatedCtrlC)
     std::filesystem::remove_all(tree);
 }
 
+// This also works if the host process hasn't ended a firmware update, for example because the
+// update has failed.
 TEST(DriverEntry, CtrlCEndsAHostProcessThatHangsWhileItExits)
 {
     SecondProcess host("HostThatExitsAtCtrlC", {"hang"});
