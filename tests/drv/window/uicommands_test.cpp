@@ -338,9 +338,10 @@ TEST(UiCommands, CancelRestoresSettingsAfterChangesOfColorsAndGraphics)
     send("ecdocustomnew", "<ecdo>Amber</ecdo>");
     send("ecdocustomend");
     EXPECT_EQ(GetStatus(window.Set("stampgraphic", "on")), "success");
-    send("stampgraphicdelete", "<stampgraphicfilename>" +
-                                   std::string(graphic.FindValueNames(2)->lexicon) +
-                                   "</stampgraphicfilename>");
+    OsGuard guard(g_dbLock);
+    const std::string first = graphic.FindValueNames(2)->lexicon;
+    guard.Unlock();
+    send("stampgraphicdelete", "<stampgraphicfilename>" + first + "</stampgraphicfilename>");
     send("requestcancel");
     EXPECT_EQ(window.GetValue("contrast"), "7");
     EXPECT_EQ(getSelectedColor(), colorBefore);
