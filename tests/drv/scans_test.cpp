@@ -228,7 +228,7 @@ TEST(Scans, ContinueTheCountersOfTheImprinterAndTheStamps)
     driver.RunScan();
     EXPECT_EQ(getCounters(), "100 4");
     driver.SendAndReceive("<requestcancel></requestcancel>");
-    EXPECT_EQ(getCounters(), "100 4") << "99 has been printed already";
+    EXPECT_EQ(getCounters(), "100 4") << "99 and 3 have been used already";
     driver.program->CloseConnections();
     driver.BeginSession();
     EXPECT_EQ(getCounters(), "100 4") << "also in the next session";

@@ -31,6 +31,11 @@ public:
         OpenSettingsWindow();
     }
 
+    void OpenAgain()
+    {
+        EXPECT_EQ(SendCommands("<uiend/><uibegin><uimode>setup</uimode></uibegin>").Status(),
+                  "success");
+    }
     std::string Set(const std::string& a_settingId, const std::string& a_value,
                     const std::string& a_selection = {})
     {
@@ -269,10 +274,6 @@ TEST(UiCommands, CancelKeepsTheStateOfTheProfile)
     const auto getProfiles = [&] {
         return window.SendCommands("<get><id>profilelist</id></get>").text;
     };
-    const auto openAgain = [&] {
-        EXPECT_EQ(window.SendCommands("<uiend/><uibegin><uimode>setup</uimode></uibegin>").Status(),
-                  "success");
-    };
     EXPECT_EQ(GetStatus(window.Set("imagepreset", "a4")), "success");
     EXPECT_EQ(GetStatus(window.Set("snaptosizeenabled", "true")), "success");
     EXPECT_EQ(GetStatus(window.SendAndReceive("<create><id>profile</id><text>Bills</text>"
@@ -283,7 +284,7 @@ TEST(UiCommands, CancelKeepsTheStateOfTheProfile)
          {std::array{"profile", "Default", ""},
           {"windowtag", "frontcolor_00",
            "<enum><value>frontcolor_00</value><value>frontbitonal_00</value></enum>"}}) {
-        openAgain();
+        window.OpenAgain();
         EXPECT_EQ(GetStatus(window.Set(id, value, order)), "success");
         EXPECT_EQ(GetStatus(window.SendAndReceive("<requestcancel></requestcancel>")), "success");
         EXPECT_THAT(getProfiles(), Not(HasSubstr("modified</profilestate>"))) << id;
@@ -293,7 +294,7 @@ TEST(UiCommands, CancelKeepsTheStateOfTheProfile)
     EXPECT_EQ(GetStatus(window.Set("snaptosize", size,
                                    "<enum><value>" + size + "</value><value>a5</value></enum>")),
               "success");
-    openAgain();
+    window.OpenAgain();
     EXPECT_EQ(GetStatus(window.SendAndReceive("<requestcancel></requestcancel>")), "success");
     EXPECT_THAT(getProfiles(), HasSubstr("modified</profilestate>"));
 }
@@ -312,10 +313,6 @@ TEST(UiCommands, CancelRestoresSettingsAfterChangesOfColorsAndGraphics)
                   "success")
             << a_command;
     };
-    const auto openAgain = [&] {
-        EXPECT_EQ(window.SendCommands("<uiend/><uibegin><uimode>setup</uimode></uibegin>").Status(),
-                  "success");
-    };
     const auto getSelectedColor = [] {
         const DbSetting color = DbGetSetting(DB_ID_ECDOCUSTOM, DB_BIN_BITONAL_FRONT, 0);
         return std::string(color.FindValueNames(color.GetNumber())->label);
@@ -332,7 +329,7 @@ TEST(UiCommands, CancelRestoresSettingsAfterChangesOfColorsAndGraphics)
     EXPECT_EQ(graphic.Set(3), DB_STS_SUCCESS); // the second one in the list
     const std::string colorBefore = getSelectedColor();
     const std::string graphicBefore = window.GetValue("stampgraphicfilename");
-    openAgain();
+    window.OpenAgain();
 
     send("ecdocustombegin");
     send("ecdocustomnew", "<ecdo>Amber</ecdo>");
@@ -349,7 +346,7 @@ TEST(UiCommands, CancelRestoresSettingsAfterChangesOfColorsAndGraphics)
 
     // The new number of a graphic isn't a change of the profile.
     send("create", "<id>profile</id><text>Bills</text>");
-    openAgain();
+    window.OpenAgain();
     send("stampgraphicadd",
          "<stampgraphicfilename>" + window.Tree().Path("logo.png") + "</stampgraphicfilename>");
     send("requestcancel");
@@ -361,7 +358,7 @@ TEST(UiCommands, CancelRestoresSettingsAfterChangesOfColorsAndGraphics)
          "<stampgraphicfilename>" + graphicBefore + "</stampgraphicfilename>");
     EXPECT_EQ(GetStatus(window.Set("profile", "Bills")), "success");
     EXPECT_EQ(window.GetValue("stampgraphicfilename"), "");
-    openAgain();
+    window.OpenAgain();
     send("requestcancel");
     EXPECT_EQ(window.GetValue("stampgraphicfilename"), "");
 }
