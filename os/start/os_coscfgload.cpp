@@ -30,12 +30,12 @@ unsigned CountRows(const OsCfgNamedId* a_list)
     return count;
 }
 
-// Returns whether the value of a key is the path of a program that the library starts. A process of
-// root uses such keys only if no other user can change const.ini.
+// Returns whether the value of a key is the path of a program or library that this process runs. A
+// process of root uses such keys only if no other user can change const.ini.
 bool IsProgramPathKey(const std::string& a_key)
 {
     constexpr const char* keys[] = {"ForceGUI", "ForcePellogui", "ForceTollmerenui",
-                                    "ForcePlaySound"};
+                                    "ForcePlaySound", "ForceLibcurl"};
     return std::ranges::any_of(keys, [&a_key](const char* a_program) {
         return strcasecmp(a_key.c_str(), a_program) == 0;
     });

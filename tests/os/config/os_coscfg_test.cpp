@@ -112,13 +112,15 @@ TEST_F(Configuration, ReadsConstantsFiles)
 TEST_F(Configuration, RootIgnoresProgramsInFilesThatOthersCanWrite)
 {
     const std::string file = m_config->Get("dsIdentity", "CONST.INI.SHARED");
-    TemporaryRoot::Write(file, "[dsIdentity]\nForceGUI=/bin/other\nForceTiffVersion=6\n");
+    TemporaryRoot::Write(file, "[dsIdentity]\nForceGUI=/bin/other\nForceLibcurl=/lib/other.so\n"
+                               "ForceTiffVersion=6\n");
     for (const mode_t mode : {0666, 0644}) {
         chmod(file.c_str(), mode);
         m_config->Load();
         EXPECT_STREQ("6", COsCfg::GetText(OS_CFGTAG_FORCE_TIFF_VERSION));
-        EXPECT_STREQ(mode == 0666 && geteuid() == 0 ? "" : "/bin/other",
-                     COsCfg::GetText(OS_CFGTAG_FORCE_GUI));
+        const bool isIgnored = mode == 0666 && geteuid() == 0;
+        EXPECT_STREQ(isIgnored ? "" : "/bin/other", COsCfg::GetText(OS_CFGTAG_FORCE_GUI));
+        EXPECT_STREQ(isIgnored ? "" : "/lib/other.so", COsCfg::GetText(OS_CFGTAG_FORCE_LIBCURL));
     }
 }
 
