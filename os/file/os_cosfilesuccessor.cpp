@@ -279,7 +279,8 @@ bool OsFileReplacer::ReplaceFolder() const
     return true;
 }
 
-// Only root can change the owner, so an error of fchown() is ignored.
+// Only root can change the owner, and other users can only choose one of their own groups. So
+// errors of fchown() are ignored.
 //
 // Some file systems, such as network folders, give all files the same owner and permissions, and
 // refuse any change. So an error of fchmod() is ignored if the permissions are already right.
@@ -288,7 +289,9 @@ bool OsFileReplacer::CopyPermissions() const
     if (!HasOldVersion()) {
         return true;
     }
-    [[maybe_unused]] const int refused = fchown(m_fd.Get(), m_oldState.st_uid, m_oldState.st_gid);
+    if (fchown(m_fd.Get(), m_oldState.st_uid, m_oldState.st_gid) != 0) {
+        [[maybe_unused]] const int refused = fchown(m_fd.Get(), -1, m_oldState.st_gid);
+    }
     struct stat state;
     return fchmod(m_fd.Get(), m_oldState.st_mode & 07777) == 0 ||
            (fstat(m_fd.Get(), &state) == 0 && state.st_mode == m_oldState.st_mode);

@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "os/base/os_coslog.h"
+#include "os/config/os_cfgsecret.h"
 #include "os/file/os_cosfile.h"
 
 static constexpr const char* s_tooLarge = "profile is too large to be changed...<%s>";
@@ -207,11 +208,17 @@ EOSSTS OsIniCache::Flush(IniFile& a_file)
         return OS_STS_FAILED;
     }
     const std::string content = a_file.text.ToFileContent();
+    // If a file contains passwords, and not all users can read it, it must stay like this.
+    struct stat old = {};
+    const bool isConfidential =
+        OsHasSecretValue(content) && stat(path, &old) == 0 && (old.st_mode & S_IROTH) == 0;
     if (COsFile::ReplaceFile(path, content.data(), content.size()) != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("Could not truncate the file, it might be readonly...<%s>", path);
         return OS_STS_FAILED;
     }
-    chmod(path, OsGetSharedFileMode()); // other users must be able to change the file, too
+    if (!isConfidential) {
+        chmod(path, OsGetSharedFileMode()); // other users must be able to change the file, too
+    }
     a_file.edits.clear();
     a_file.state = OsFileState(a_file.path);
     OS_LOG_DEBUG("profile successfully written...<%s>", path);

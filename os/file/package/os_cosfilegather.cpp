@@ -3,6 +3,7 @@
 // change or disappear in between.
 
 #include <algorithm>
+#include <cstdint>
 #include <strings.h>
 #include <unistd.h>
 #include <utility>
@@ -11,7 +12,7 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_cfgsecret.h"
-#include "os/file/os_ownedfile.h"
+#include "os/file/ini/os_initext.h"
 #include "os/file/os_treewalk.h"
 #include "os/file/package/os_packagewriter.h"
 
@@ -163,14 +164,14 @@ EOSSTS OsFilePackageData::WriteFolder(OsPackageWriter& a_package, OsPackageEntry
 // Returns the content of an INI file with all passwords and other secrets replaced, because users
 // send packages with logs to other people. Returns an empty string if the file can be added as it
 // is.
+//
+// Doesn't use COsFile, because COsFile::Open lets all users read the file.
 static std::string ReadIniWithoutSecrets(const std::string& a_path)
 {
-    std::string text;
-    uid_t owner = 0;
-    if (!OsToLower(a_path).ends_with(".ini") ||
-        OsReadFileAndOwner(a_path, -1, &text, &owner) != OS_STS_SUCCESS) {
+    if (!OsToLower(a_path).ends_with(".ini")) {
         return {};
     }
+    const std::string text = OsReadIniFile(a_path, SIZE_MAX).value_or("");
     std::string cleaned;
     bool hasSecret = false;
     for (std::string_view rest = text; !rest.empty();) {

@@ -2,10 +2,14 @@
 
 #include <atomic>
 #include <filesystem>
+#include <grp.h>
 #include <memory>
 #include <random>
 #include <string>
+#include <string_view>
+#include <sys/stat.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 #include "os/config/os_coscfg.h"
@@ -82,6 +86,39 @@ TEST_F(Profile, KeepsTheOrderOfSectionsAndKeys)
               Read());
     // Other users must be able to edit the file.
     EXPECT_EQ(0777u, TemporaryRoot::GetPermissions(m_file));
+}
+
+// Changes the file a_args[0] as a user who isn't its owner, but a member of its group.
+SECOND_PROCESS(IniEditor)
+{
+    constexpr gid_t group = 3;
+    const char* const file = a_args[0].c_str();
+    const bool isMember = setgroups(1, &group) == 0 && setgid(2) == 0 && setuid(2) == 0;
+    return isMember ? COsCfg::ProfileSet(file, "main", "key", "2") + COsCfg::ProfileFlush(file)
+                    : -1;
+}
+
+// An administrator can let only some users read the passwords.
+TEST_F(Profile, DoesntOpenAFileWithPasswordsToAllUsers)
+{
+    chmod(m_tree.RootPath().c_str(), 0777);
+    for (const char* text : {"[main]\nPfxPassword=x\n", "[main]\nother=x\n"}) {
+        Write(text);
+        ASSERT_EQ(0, chown(m_file.c_str(), 0, 3));
+        chmod(m_file.c_str(), 0640);
+        EXPECT_EQ(OS_STS_SUCCESS, Set("main", "key", "1"));
+        EXPECT_EQ(OS_STS_SUCCESS, Flush());
+        const bool hasPassword = std::string_view(text).find("Password") != std::string_view::npos;
+        EXPECT_EQ(hasPassword ? 0640u : 0777u, TemporaryRoot::GetPermissions(m_file));
+    }
+    Write("[main]\nPfxPassword=x\n");
+    chmod(m_file.c_str(), 0640);
+    EXPECT_EQ(0, SecondProcess("IniEditor", {m_file}).WaitForExit());
+    EXPECT_EQ("2", Get("main", "key"));
+    struct stat state = {};
+    EXPECT_EQ(0, stat(m_file.c_str(), &state));
+    EXPECT_EQ(0640u, state.st_mode & 07777);
+    EXPECT_EQ(3u, state.st_gid) << "the other members can still read it";
 }
 
 TEST_F(Profile, CreatesAFile)

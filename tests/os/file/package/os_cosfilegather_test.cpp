@@ -2,9 +2,11 @@
 #include <functional>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <thread>
 #include <vector>
 
+#include "os/config/os_coscfg.h"
 #include "tests/support/disk_faults.h"
 #include "tests/support/package_list.h"
 #include "tests/support/running_services.h"
@@ -159,6 +161,17 @@ TEST_F(GatherPackages, MasksPasswordsInIniFiles)
     EXPECT_EQ("[EncryptionProfiles]\nPfxFile=a.pfx\nPfxPassword=********\n"
               ";pdfrasterpfxpassword00=********\nEncryptionProfile00=********\n[x]\n",
               TemporaryRoot::Read(Path("back/driver/const.ini")));
+}
+
+// Files in the shared folder usually become readable for all users when they are opened.
+TEST_F(GatherPackages, DontOpenAFileWithPasswordsToAllUsers)
+{
+    const std::string file = COsCfg::GetText(OS_CFGTAG_ROOT_PATH) + std::string("/const.ini");
+    TemporaryRoot::Write(file, "PfxPassword=open sesame\n");
+    chmod(file.c_str(), 0640);
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::PackageAdd(&m_details, file.c_str(), nullptr, true, false));
+    EXPECT_EQ(OS_STS_SUCCESS, Create());
+    EXPECT_EQ(0640u, TemporaryRoot::GetPermissions(file));
 }
 
 TEST_F(GatherPackages, SkipsAFileThatCannotBeRead)
