@@ -165,10 +165,11 @@ EOSSTS OsFilePackageData::WriteFolder(OsPackageWriter& a_package, OsPackageEntry
 // send packages with logs to other people. Returns an empty string if the file can be added as it
 // is.
 //
-// Doesn't use COsFile, because COsFile::Open lets all users read the file.
+// Also finds const.ini.txt, and copies that text editors make, such as const.ini~. Doesn't use
+// COsFile, because COsFile::Open lets all users read the file.
 static std::string ReadIniWithoutSecrets(const std::string& a_path)
 {
-    if (!OsToLower(a_path).ends_with(".ini")) {
+    if (OsToLower(OsSplitPath(a_path).second).find(".ini") == std::string::npos) {
         return {};
     }
     const std::string text = OsReadIniFile(a_path, SIZE_MAX).value_or("");

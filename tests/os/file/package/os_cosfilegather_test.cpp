@@ -152,6 +152,9 @@ TEST_F(GatherPackages, MasksPasswordsInIniFiles)
     Write("driver/const.ini", "[EncryptionProfiles]\nPfxFile=a.pfx\nPfxPassword=open sesame\n"
                               ";pdfrasterpfxpassword00=open sesame\n"
                               "EncryptionProfile00=<passwordUser>open sesame</passwordUser>\n[x]");
+    for (const char* copy : {"driver/const.ini.txt", "driver/const.ini~"}) {
+        Write(copy, "PfxPassword=open sesame\n");
+    }
     EXPECT_EQ(OS_STS_SUCCESS, Add("driver", nullptr, true));
     EXPECT_EQ(OS_STS_SUCCESS, Create());
     EXPECT_FALSE(fs::exists(Path("driver/const.ini"))) << "as the caller wants it";
@@ -161,6 +164,9 @@ TEST_F(GatherPackages, MasksPasswordsInIniFiles)
     EXPECT_EQ("[EncryptionProfiles]\nPfxFile=a.pfx\nPfxPassword=********\n"
               ";pdfrasterpfxpassword00=********\nEncryptionProfile00=********\n[x]\n",
               TemporaryRoot::Read(Path("back/driver/const.ini")));
+    for (const char* copy : {"back/driver/const.ini.txt", "back/driver/const.ini~"}) {
+        EXPECT_EQ("PfxPassword=********\n", TemporaryRoot::Read(Path(copy)));
+    }
 }
 
 // Files in the shared folder usually become readable for all users when they are opened.
