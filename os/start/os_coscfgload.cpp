@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <strings.h>
-#include <unistd.h>
 
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
@@ -30,8 +29,8 @@ unsigned CountRows(const OsCfgNamedId* a_list)
     return count;
 }
 
-// Returns whether the value of a key is the path of a program or library that this process runs. A
-// process of root uses such keys only if no other user can change const.ini.
+// Returns whether the value of a key is the path of a program or library that this process runs.
+// Such keys are used only if const.ini can't be changed by other users, except root.
 bool IsProgramPathKey(const std::string& a_key)
 {
     constexpr const char* keys[] = {"ForceGUI", "ForcePellogui", "ForceTollmerenui",
@@ -134,8 +133,8 @@ void COsCfgImpl::SetProgramVersion()
 EOSSTS COsCfgImpl::LoadFile(const char* a_path)
 {
     constexpr size_t maxSize = 65535; // maximum size in bytes; the rest of the file is ignored
-    bool isRoots = false;
-    std::optional<std::string> text = OsReadIniFile(a_path, maxSize, &isRoots);
+    bool isProtected = false;
+    std::optional<std::string> text = OsReadIniFile(a_path, maxSize, &isProtected);
     if (!text) {
         return OS_STS_FILENOTFOUND;
     }
@@ -146,12 +145,13 @@ EOSSTS COsCfgImpl::LoadFile(const char* a_path)
     std::replace(text->begin(), text->end(), '\r', '\n'); // some editors end lines only with '\r'
     OsIniText(*text, maxSize)
         .ForEachKey([&](const auto& a_section, const auto& a_key, std::string_view a_value) {
-            if (geteuid() == 0 && !isRoots && IsProgramPathKey(a_key)) {
-                OS_LOG_ERROR("only root may name a program for root...<%s> <%s>", a_key.c_str(),
-                             a_path);
+            a_value.remove_prefix(std::min(a_value.find_first_not_of(" \t"), a_value.size()));
+            // "none" is no path: it turns off the settings window or the assistant.
+            if (!isProtected && IsProgramPathKey(a_key) && OsToLower(a_value) != "none") {
+                OS_LOG_ERROR("another user could have named this program...<%s> <%s>",
+                             a_key.c_str(), a_path);
                 return;
             }
-            a_value.remove_prefix(std::min(a_value.find_first_not_of(" \t"), a_value.size()));
             SetValueFromFile(a_section, a_key, StoreString(std::string(a_value)));
         });
     return OS_STS_SUCCESS;

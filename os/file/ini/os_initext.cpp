@@ -8,6 +8,7 @@
 #include <fcntl.h>
 #include <strings.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "os/base/os_openfile.h"
 #include "os/base/text/os_cosstring.h"
@@ -40,7 +41,7 @@ static std::optional<size_t> ParseLineNumber(std::string_view a_key)
 }
 
 std::optional<std::string> OsReadIniFile(const std::string& a_path, size_t a_maxBytes,
-                                         bool* a_isWritableOnlyByRoot)
+                                         bool* a_isProtected)
 {
     // Another process may replace the file at any time. So the size and the owner are read from the
     // open file, and not from the path.
@@ -49,8 +50,9 @@ std::optional<std::string> OsReadIniFile(const std::string& a_path, size_t a_max
     if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
         return std::nullopt;
     }
-    if (a_isWritableOnlyByRoot != nullptr) {
-        *a_isWritableOnlyByRoot = state.st_uid == 0 && (state.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+    if (a_isProtected != nullptr) {
+        *a_isProtected = (state.st_uid == 0 || state.st_uid == geteuid()) &&
+                         (state.st_mode & (S_IWGRP | S_IWOTH)) == 0;
     }
     std::string content(std::min<uint64_t>(static_cast<uint64_t>(state.st_size), a_maxBytes) + 1,
                         '\0');

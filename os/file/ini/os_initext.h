@@ -66,7 +66,7 @@ private:
 
 // Reads a file, but at most a_maxBytes + 1 bytes. The additional byte shows the caller that the
 // file is larger than a_maxBytes. Returns std::nullopt if the file doesn't exist or can't be read.
-// *a_isWritableOnlyByRoot receives true if the file belongs to root and no other user can write to
-// it.
+// *a_isProtected receives true if the file belongs to root or to the user of this process, and no
+// other user can write to it.
 std::optional<std::string> OsReadIniFile(const std::string& a_path, size_t a_maxBytes,
-                                         bool* a_isWritableOnlyByRoot = nullptr);
+                                         bool* a_isProtected = nullptr);

@@ -1,13 +1,16 @@
 #include "os/config/os_coscfg.h"
 
 #include <cstdio>
+#include <cstdlib>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <memory>
+#include <string>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include "tests/support/installed_tree.h"
+#include "tests/support/second_process.h"
 
 namespace {
 
@@ -108,8 +111,35 @@ TEST_F(Configuration, ReadsConstantsFiles)
     EXPECT_EQ(nullptr, s_values[2 * 3 + 1]);
 }
 
-// If other users can write to the file, root must not run programs that are named there.
-TEST_F(Configuration, RootIgnoresProgramsInFilesThatOthersCanWrite)
+// Prints the program that the file const.ini names for the user a_args[1]. a_args[0] is the INI
+// file that specifies the folders of the test.
+SECOND_PROCESS(ProgramUser)
+{
+    setenv("TAV_OVERRIDEINI", a_args[0].c_str(), 1);
+    const bool isUser = setuid(static_cast<uid_t>(std::stoul(a_args[1]))) == 0;
+    COsCfg config("tav", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, nullptr);
+    config.Load();
+    std::puts(isUser ? COsCfg::GetText(OS_CFGTAG_FORCE_GUI) : "?");
+    return 0;
+}
+
+TEST_F(Configuration, IgnoresProgramsOfOtherUsers)
+{
+    const std::string file = m_config->Get("dsIdentity", "CONST.INI.SHARED");
+    chmod(m_tree.RootPath().c_str(), 0755);
+    const auto read = [&](uid_t a_owner, const char* a_program) {
+        TemporaryRoot::Write(file, std::string("[dsIdentity]\nForceGUI=") + a_program + "\n");
+        EXPECT_EQ(0, chown(file.c_str(), a_owner, a_owner));
+        return SecondProcess("ProgramUser", {m_tree.Path("override.ini"), "2"}).ReadLine();
+    };
+    EXPECT_EQ("/bin/his", read(2, "/bin/his"));
+    EXPECT_EQ("/bin/roots", read(0, "/bin/roots"));
+    EXPECT_EQ("", read(3, "/bin/other"));
+    EXPECT_EQ("None", read(3, "None")) << "this only turns off the window";
+}
+
+// If other users can write to the file, programs that are named there must not run.
+TEST_F(Configuration, IgnoresProgramsInFilesThatOthersCanWrite)
 {
     const std::string file = m_config->Get("dsIdentity", "CONST.INI.SHARED");
     TemporaryRoot::Write(file, "[dsIdentity]\nForceGUI=/bin/other\nForceLibcurl=/lib/other.so\n"
@@ -118,7 +148,7 @@ TEST_F(Configuration, RootIgnoresProgramsInFilesThatOthersCanWrite)
         chmod(file.c_str(), mode);
         m_config->Load();
         EXPECT_STREQ("6", COsCfg::GetText(OS_CFGTAG_FORCE_TIFF_VERSION));
-        const bool isIgnored = mode == 0666 && geteuid() == 0;
+        const bool isIgnored = mode == 0666;
         EXPECT_STREQ(isIgnored ? "" : "/bin/other", COsCfg::GetText(OS_CFGTAG_FORCE_GUI));
         EXPECT_STREQ(isIgnored ? "" : "/lib/other.so", COsCfg::GetText(OS_CFGTAG_FORCE_LIBCURL));
     }
