@@ -63,12 +63,34 @@ static std::string SendOrThrow(const std::string& a_command)
     return reply;
 }
 
-// Saves an image in the folder. JPEG images are complete files. For other images, the driver
-// delivers only the pixel data, which needs a TIFF header.
+// Returns the path of the next page, such as "pages/page0007.tif". Also creates an empty file with
+// ".part" after this path. This reserves the name, because other programs may scan into the same
+// folder. *a_lastNumber is the number of the last page, and is increased.
+static fs::path ReservePage(const fs::path& a_folder, const char* a_extension, int* a_lastNumber)
+{
+    for (;;) {
+        char name[32];
+        snprintf(name, sizeof name, "page%04d.%s", ++*a_lastNumber, a_extension);
+        const fs::path page = a_folder / name;
+        FILE* const part = fopen((page.string() + ".part").c_str(), "wx"); // "x": only if it is new
+        if (part != nullptr) {
+            fclose(part);
+            if (!fs::exists(page)) {
+                return page;
+            }
+            fs::remove(page.string() + ".part");
+        } else if (errno != EEXIST) {
+            return page; // Save reports the error
+        }
+    }
+}
+
+// Saves an image in the folder and returns its path. JPEG images are complete files. For other
+// images, the driver delivers only the pixel data, which needs a TIFF header.
 //
 // The file gets its final name only when it is complete, so that an incomplete file isn't mistaken
 // for a page.
-static void Save(const std::string& a_imageReport, int a_pageNumber, const fs::path& a_folder)
+static fs::path Save(const std::string& a_imageReport, const fs::path& a_folder, int* a_lastNumber)
 {
     const auto number = [&](const char* a_name) -> uint32_t {
         return std::stoul(ReadElement(a_imageReport, a_name)); // converts "300_dpi" to 300
@@ -80,9 +102,8 @@ static void Save(const std::string& a_imageReport, int a_pageNumber, const fs::p
     const std::string compression = ReadElement(a_imageReport, "compressionmode");
     const bool isJpeg = compression == "jpeg";
 
-    char name[32];
-    snprintf(name, sizeof name, "page%04d.%s", a_pageNumber, isJpeg ? "jpg" : "tif");
-    const fs::path part = a_folder / (std::string(name) + ".part");
+    const fs::path path = ReservePage(a_folder, isJpeg ? "jpg" : "tif", a_lastNumber);
+    const fs::path part = path.string() + ".part";
     errno = 0;
     std::ofstream page(part, std::ios::binary);
     if (!isJpeg) {
@@ -102,16 +123,18 @@ static void Save(const std::string& a_imageReport, int a_pageNumber, const fs::p
     // This operator may write only a part of the image without reporting an error. So check below
     // whether the whole image was written.
     page << pixels.rdbuf();
-    if (!page.flush() || pixels.peek() != EOF) {
+    const bool isWhole = page.flush() && pixels.peek() == EOF;
+    page.close(); // many file servers report only now that their disk is full
+    if (!isWhole || !page) {
         const std::string reason = strerror(errno);
         fs::remove(part);
-        throw std::runtime_error("can't write " + (a_folder / name).string() + ": " + reason);
+        throw std::runtime_error("can't write " + path.string() + ": " + reason);
     }
-    page.close();
-    fs::rename(part, a_folder / name);
-    printf("%s  %-5s  %.1f x %.1f inches, %u dpi, %s\n", name,
+    fs::rename(part, path);
+    printf("%s  %-5s  %.1f x %.1f inches, %u dpi, %s\n", path.filename().c_str(),
            ReadElement(a_imageReport, "cameratype").c_str(), width / 1200.0, height / 1200.0, dpi,
            format.c_str());
+    return path;
 }
 
 // ---- Pages
@@ -131,23 +154,36 @@ static int FindLastPageNumber(const fs::path& a_folder)
 
 // Saves pages until the scan ends, and adds their number to a_pageCount. Returns the status that
 // ended the scan, or "cancel" as soon as a_isCancelled returns true.
+//
+// If the scan stops within a sheet, for example because of a jam, the user must scan this sheet
+// again. So the pages that it already has get names that end with ".incomplete".
 static std::string SavePagesAndGetStatus(
     const fs::path& a_folder, int* a_pageCount,
     const std::function<bool()>& a_isCancelled = [] { return false; })
 {
-    const int before = FindLastPageNumber(a_folder);
-    for (int pages = 0; !a_isCancelled();) {
+    int lastNumber = FindLastPageNumber(a_folder);
+    std::vector<fs::path> sheet; // the pages of the sheet that is being scanned
+    while (!a_isCancelled()) {
         const std::string reply = Send("<getoutput></getoutput>");
         const std::string status = ReadElement(reply, "status");
         if (status == "success") {
-            Save(reply, before + ++pages, a_folder);
+            sheet.push_back(Save(reply, a_folder, &lastNumber));
             ++*a_pageCount;
             // Release the image, because the scanner can store only a few.
             Send("<imageend><imagefilename><![CDATA[" + ReadElement(reply, "imagefilename") +
                  "]]></imagefilename></imageend>");
         } else if (status == "noimageready") {
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        } else if (status != "endofsheet") {
+        } else if (status == "endofsheet") {
+            sheet.clear();
+        } else {
+            if (status != "endofoutput") {
+                for (const fs::path& page : sheet) {
+                    fs::rename(page, page.string() + ".incomplete");
+                    printf("%s: its sheet must be scanned again\n", page.filename().c_str());
+                }
+                *a_pageCount -= static_cast<int>(sheet.size());
+            }
             return status;
         }
     }
@@ -228,10 +264,14 @@ static bool IsStoppedBySheet(const std::string& a_status)
     return a_status == "paperjam" || a_status == "multifeed" || a_status == "coveropen";
 }
 
+// The driver then reports the end of each sheet, which SavePagesAndGetStatus needs.
+static constexpr const char* s_scanBegin =
+    "<scanbegin><useendofsheet>true</useendofsheet></scanbegin>";
+
 static int ScanPages(const fs::path& a_folder)
 {
     int pages = 0;
-    SendOrThrow("<scanbegin></scanbegin>");
+    SendOrThrow(s_scanBegin);
     std::string status = SavePagesAndGetStatus(a_folder, &pages);
     for (std::string line; IsStoppedBySheet(status);) {
         printf("%s: put the sheet back, and press Enter\n", status.c_str());
@@ -239,7 +279,7 @@ static int ScanPages(const fs::path& a_folder)
             break; // the input has ended, so there is no user
         }
         SendOrThrow("<scanend></scanend>");
-        SendOrThrow("<scanbegin></scanbegin>");
+        SendOrThrow(s_scanBegin);
         status = SavePagesAndGetStatus(a_folder, &pages);
     }
     if (status != "endofoutput") {
@@ -300,7 +340,7 @@ static int ScanPagesFromWindow(const fs::path& a_folder)
         while (IsStoppedBySheet(status) && !isClosed()) { // the window tells the user what to do
             Send("<scanend></scanend>");
             // This fails if the user has cancelled the scan in the settings window.
-            status = ReadElement(Send("<scanbegin></scanbegin>"), "status");
+            status = ReadElement(Send(s_scanBegin), "status");
             status =
                 status == "success" ? SavePagesAndGetStatus(a_folder, &pages, isClosed) : status;
         }

@@ -35,3 +35,16 @@ expect 2 usage 1 300_dpi
 SIMULATOR="sheet 2 jam" expect 0 "^6 pages" 3 compressionmode=jpeg <<<"the sheet is back"
 SIMULATOR="sheet 2 jam" expect 1 "the scan ended: paperjam" 3 compressionmode=jpeg </dev/null
 SIMULATOR="on getoutput 2 offline" expect 1 "the scan ended: disconnected" 3 compressionmode=jpeg
+
+# The scan stops after the front of sheet 2.
+rm "$root"/pages/*
+SIMULATOR="on getoutput 5 answer paperjam" expect 1 "page0003.jpg: its sheet must be scanned again" 3 compressionmode=jpeg </dev/null
+[[ $(ls "$root/pages") == $'page0001.jpg\npage0002.jpg\npage0003.jpg.incomplete' ]]
+
+# Two programs that scan into the same folder at the same time keep all pages.
+rm "$root"/pages/*
+for model in tav100 tav900; do
+    SIMULATOR="pace 50" "$build/scan" "$root/opt/morva/$model/lib/scancore.so" "$root/pages" 5 compressionmode=jpeg >/dev/null &
+done
+wait
+[[ $(find "$root/pages" -name 'page*.jpg' | wc -l) == 20 ]]
