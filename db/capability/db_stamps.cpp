@@ -104,7 +104,7 @@ public:
     void SelectByName(const std::string& a_name) override
     {
         const DbValueNames* const file = CDbLookup::FindLexiconEnum(GetLookupRecord(), a_name);
-        StoreValue(file == nullptr ? GetValueOrFallback(0) : file->value);
+        StoreValue(file == nullptr ? 0 : file->value); // 0: no graphic
     }
 };
 DB_CLASS(STAMPGRAPHICFILENAME, {.requiredKeys = {"stamp"},

@@ -361,6 +361,17 @@ TEST(UiCommands, CancelRestoresSettingsAfterChangesOfColorsAndGraphics)
     window.OpenAgain();
     send("requestcancel");
     EXPECT_EQ(window.GetValue("stampgraphicfilename"), "");
+
+    // The same applies if the user deletes the selected graphic.
+    send("stampgraphicadd",
+         "<stampgraphicfilename>" + window.Tree().Path("logo.png") + "</stampgraphicfilename>");
+    const std::string selected = window.GetValue("stampgraphicfilename");
+    EXPECT_NE(selected, "");
+    window.OpenAgain();
+    send("stampgraphicdelete", "<stampgraphicfilename>" + selected + "</stampgraphicfilename>");
+    EXPECT_NE(window.GetValue("stampgraphicfilename"), "") << "there are others";
+    send("requestcancel");
+    EXPECT_EQ(window.GetValue("stampgraphicfilename"), "");
 }
 
 TEST(UiCommands, RestoreStamps)
