@@ -245,7 +245,8 @@ TEST_F(DnsMonitorTest, CombinesDataOfTheScannerAndItsModel)
     line.replace(line.find("Scanner1"), 8, "B\\195\\188ro\\0322\\.");
     std::ofstream(m_lines, std::ios::app) << line << "\n";
     ASSERT_TRUE(WaitUntil([&] {
-        return !TemporaryRoot::Read(OsScannerServiceFilePath("lists", "net.list")).empty();
+        return TemporaryRoot::Read(OsScannerServiceFilePath("lists", "net.list"))
+                   .find("10.0.0.2") != std::string::npos;
     }));
     const std::lock_guard guard(m_lock);
     EXPECT_EQ(OS_USBWIRE_ETHER, m_last.eosusbwire);
