@@ -13,7 +13,9 @@ mode_t OsGetSharedFileMode()
     // The default is 0777. It also replaces a configured mode of 0, with which users couldn't open
     // the files.
     constexpr long everybody = 0777;
-    const long mode = OsGetCfgLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, everybody);
+    // Any user can write const.ini. So ignore the set-user-ID bit: other users could write a
+    // program into the new file, and run it as the user of this process.
+    const long mode = OsGetCfgLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, everybody) & everybody;
     return static_cast<mode_t>(mode == 0 ? everybody : mode);
 }
 

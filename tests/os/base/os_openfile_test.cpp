@@ -172,6 +172,11 @@ TEST_F(SharedFolder, CreatesFilesWithTheirFinalPermissions)
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(list.c_str(), "new", 3));
     EXPECT_EQ(0777u, TemporaryRoot::GetPermissions(list));
 
+    // The old file may belong to another user, who must not get a program that runs as this user.
+    ASSERT_EQ(0, chmod(list.c_str(), 06777));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(list.c_str(), "new", 3));
+    EXPECT_EQ(0777u, TemporaryRoot::GetPermissions(list));
+
     // The permissions are also set if root has moved the folder to another disk.
     const std::string common = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
     const std::string moved = m_services.Tree().Path("moved");
