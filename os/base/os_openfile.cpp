@@ -19,6 +19,22 @@ std::string GetParentFolder(const std::string& a_path)
     return slash == std::string::npos ? "./" : a_path.substr(0, slash + 1);
 }
 
+// Returns whether any user could have created the links in a_folder, which ends with a slash. This
+// is the case if all users can write a_folder, or replace a folder that leads to it.
+bool IsOpenToAll(const std::string& a_folder)
+{
+    for (size_t end = a_folder.find('/'); end != std::string::npos;
+         end = a_folder.find('/', end + 1)) {
+        struct stat folder = {};
+        const bool isWritable =
+            stat(a_folder.substr(0, end + 1).c_str(), &folder) == 0 && (folder.st_mode & S_IWOTH);
+        if (isWritable && (end + 1 == a_folder.size() || (folder.st_mode & S_ISVTX) == 0)) {
+            return true;
+        }
+    }
+    return false;
+}
+
 // The symbolic link at a path. If there is no link, operator bool returns false.
 //
 // The owner and the target are read from the opened link, because another user could replace the
@@ -31,17 +47,12 @@ public:
         if (lstat(a_path.c_str(), &link) != 0 || !S_ISLNK(link.st_mode)) {
             return; // there is no link, which is the usual case
         }
-        struct stat folder = {};
         m_folder = GetParentFolder(a_path);
         m_link = OsFd(open(a_path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-        if (!m_link || fstat(m_link.Get(), &link) != 0 || !S_ISLNK(link.st_mode) ||
-            stat(m_folder.c_str(), &folder) != 0) {
+        if (!m_link || fstat(m_link.Get(), &link) != 0 || !S_ISLNK(link.st_mode)) {
             m_link.Reset();
         }
-        // A link of the folder's owner is trusted, because the owner can replace all files in the
-        // folder anyway.
-        m_isUntrusted = (folder.st_mode & S_IWOTH) != 0 && link.st_uid != 0 &&
-                        link.st_uid != geteuid() && link.st_uid != folder.st_uid;
+        m_isUntrusted = link.st_uid != 0 && link.st_uid != geteuid() && IsOpenToAll(m_folder);
     }
     explicit operator bool() const { return static_cast<bool>(m_link); }
     bool IsUntrusted() const { return m_isUntrusted; }

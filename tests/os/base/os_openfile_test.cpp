@@ -114,16 +114,21 @@ TEST_F(SharedFolder, DoesNotFollowFolderLinksOfOtherUsers)
     char log[512];
     ASSERT_EQ(0, g_poslog->GetFilename(log, sizeof log));
     EXPECT_NE(std::string::npos, TemporaryRoot::Read(log).find("isn't followed...<" + common));
+}
 
-    // If the parent folder belongs to the owner of the link, the link is followed: this user could
-    // replace everything there anyway.
-    const std::string root = fs::path(common).parent_path();
-    ASSERT_EQ(0, chown(root.c_str(), m_other, m_other));
-    EXPECT_EQ(OS_STS_ALREADYEXISTS, COsFile::Create(common.c_str()));
-    EXPECT_EQ("kept", Read(file));
-    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(file.c_str(), "new", 3));
-    EXPECT_EQ("new", Read(file));
-    EXPECT_EQ(OS_STS_SUCCESS, COsSync().EventCreate("event"));
+// Each user can create folders in the shared folder, and could put links to files of others there.
+TEST_F(SharedFolder, DoesNotFollowLinksInFoldersOfOtherUsers)
+{
+    const std::string link = CreateLinkOf(m_other);
+    const std::string folder = fs::path(link).parent_path();
+    ASSERT_EQ(0, chown(folder.c_str(), m_other, m_other));
+    for (const mode_t mode : {0777, 0755}) {
+        ASSERT_EQ(0, chmod(folder.c_str(), mode));
+        EXPECT_EQ("", Read(link));
+        EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(CreateLinkOf(m_other).c_str(), "new"));
+        EXPECT_EQ("secret", TemporaryRoot::Read(m_secret));
+        CreateLinkOf(m_other);
+    }
 }
 
 // Another process may replace a folder by a link at any moment, even after the folder was checked.
