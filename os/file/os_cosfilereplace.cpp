@@ -7,6 +7,7 @@
 #include <functional>
 #include <unistd.h>
 
+#include "os/base/os_openfile.h"
 #include "os/file/os_cosfileimpl.h"
 #include "os/file/os_cosfilesuccessor.h"
 
@@ -65,7 +66,7 @@ OS_CATCH(OS_STS_FAILED)
 
 EOSSTS OsCopyFileAtomically(const std::string& a_source, const std::string& a_destination)
 {
-    const OsFd source(open(a_source.c_str(), O_RDONLY | O_CLOEXEC));
+    const OsFd source = OsOpenFile(a_source, O_RDONLY);
     if (!source) {
         return OsStatusFromErrno(errno);
     }

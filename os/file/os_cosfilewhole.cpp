@@ -195,7 +195,7 @@ try {
     if (!AreBothPathsSet(a_source, a_destination)) {
         return OS_STS_BADARGUMENT;
     }
-    const OsFd from(open(a_source, O_RDONLY | O_CLOEXEC));
+    const OsFd from = OsOpenFile(a_source, O_RDONLY);
     OsFd to = from ? OsOpenFile(a_destination, O_WRONLY | O_CREAT, 0666) : OsFd();
     const bool isCopied = to && OsCopyFileContent(from.Get(), to.Get());
     if (!OsCloseFile(to) || !isCopied) {

@@ -61,6 +61,11 @@ TEST_F(SharedFolder, DoesNotFollowLinksOfOtherUsers)
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::Copy("/etc/hostname", CreateLinkOf(m_other).c_str()));
     EXPECT_EQ("secret", TemporaryRoot::Read(m_secret));
 
+    // Everybody could read the copy.
+    const std::string copy = OsScannerServiceFilePath("lists", "copy");
+    EXPECT_NE(OS_STS_SUCCESS, COsFile::Copy(CreateLinkOf(m_other).c_str(), copy.c_str()));
+    EXPECT_NE(OS_STS_SUCCESS, OsCopyFileAtomically(CreateLinkOf(m_other), copy));
+
     // The log file is opened with the same check.
     char log[512];
     ASSERT_EQ(0, g_poslog->GetFilename(log, sizeof log));
