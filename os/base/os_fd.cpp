@@ -59,11 +59,18 @@ static bool CreateFolderAtomically(const std::string& a_temporaryPath, const std
                                    mode_t a_mode)
 {
     struct stat state = {};
-    if (mkdir(a_temporaryPath.c_str(), 0700) != 0 || stat(a_temporaryPath.c_str(), &state) != 0) {
+    if (mkdir(a_temporaryPath.c_str(), 0700) != 0) {
         return false;
     }
-    chmod(a_temporaryPath.c_str(),
-          (state.st_mode & 07000) | a_mode); // keeps an inherited setgid bit
+    {
+        // Don't use chmod(): another user could already have replaced the folder by a link.
+        const OsFd folder(
+            open(a_temporaryPath.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        if (fstat(folder.Get(), &state) != 0) {
+            return false;
+        }
+        fchmod(folder.Get(), (state.st_mode & 07000) | a_mode); // keeps an inherited setgid bit
+    }
     // Some file systems don't support RENAME_NOREPLACE. Use rename there, which replaces a_path
     // only if it is an empty folder.
     if (renameat2(AT_FDCWD, a_temporaryPath.c_str(), AT_FDCWD, a_path.c_str(), RENAME_NOREPLACE) ==

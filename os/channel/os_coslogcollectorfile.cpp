@@ -15,10 +15,12 @@ namespace {
 OsFd Enter(const OsFd& a_folder, const char* a_name)
 {
     constexpr mode_t everybody = 0777;
+    constexpr int options = O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
     if (mkdirat(a_folder.Get(), a_name, everybody) == 0) {
-        fchmodat(a_folder.Get(), a_name, everybody, 0);
+        // Don't use fchmodat(): another user could already have replaced the folder by a link.
+        fchmod(OsFd(openat(a_folder.Get(), a_name, O_RDONLY | options)).Get(), everybody);
     }
-    return OsFd(openat(a_folder.Get(), a_name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    return OsFd(openat(a_folder.Get(), a_name, O_PATH | options));
 }
 
 // Opens a file to append data. Refuses files with a second hard link, because such a link could

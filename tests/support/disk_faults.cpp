@@ -83,16 +83,19 @@ extern "C" int rename(const char* a_from, const char* a_to)
     return renameat2(AT_FDCWD, a_from, AT_FDCWD, a_to, 0);
 }
 
-static bool s_exitsBeforePermissionChange = false;
+static std::function<void()> s_beforePermissionChange;
 
-void ExitBeforePermissionChange() { s_exitsBeforePermissionChange = true; }
+void CallBeforePermissionChange(std::function<void()> a_function)
+{
+    s_beforePermissionChange = std::move(a_function);
+}
 
 extern "C" int fchmodat(int a_folder, const char* a_path, mode_t a_mode, int a_flags)
 {
     static const auto s_fchmodat =
         reinterpret_cast<int (*)(int, const char*, mode_t, int)>(dlsym(RTLD_NEXT, "fchmodat"));
-    if (s_exitsBeforePermissionChange) {
-        _exit(0);
+    if (s_beforePermissionChange) {
+        std::exchange(s_beforePermissionChange, nullptr)();
     }
     return s_fchmodat(a_folder, a_path, a_mode, a_flags);
 }
@@ -109,8 +112,8 @@ void RefusePermissionChanges() { s_refusesPermissionChanges = true; }
 extern "C" int fchmod(int a_fd, mode_t a_mode)
 {
     static const auto s_fchmod = reinterpret_cast<int (*)(int, mode_t)>(dlsym(RTLD_NEXT, "fchmod"));
-    if (s_exitsBeforePermissionChange) {
-        _exit(0);
+    if (s_beforePermissionChange) {
+        std::exchange(s_beforePermissionChange, nullptr)();
     }
     if (s_refusesPermissionChanges) {
         errno = EPERM;

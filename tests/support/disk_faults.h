@@ -25,8 +25,8 @@ void MakeFileUnreadable(const std::string& a_path);
 void DisableNameExchange(int a_successfulRenames,
                          std::function<void()> a_beforeNextRename = nullptr);
 
-// From now on, the process ends when it is about to change the permissions of a file.
-void ExitBeforePermissionChange();
+// Calls a_function when the process is about to change the permissions of a file for the next time.
+void CallBeforePermissionChange(std::function<void()> a_function);
 
 // From now on, changing the permissions of an open file fails, as in a network folder whose files
 // all belong to another user.

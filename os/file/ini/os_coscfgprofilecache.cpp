@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "os/base/os_coslog.h"
+#include "os/base/os_openfile.h"
 #include "os/config/os_cfgsecret.h"
 #include "os/file/os_cosfile.h"
 
@@ -217,7 +218,8 @@ EOSSTS OsIniCache::Flush(IniFile& a_file)
         return OS_STS_FAILED;
     }
     if (!isConfidential) {
-        chmod(path, OsGetSharedFileMode()); // other users must be able to change the file, too
+        // Other users must be able to change the file, too.
+        fchmod(OsOpenFile(a_file.path, O_RDONLY).Get(), OsGetSharedFileMode());
     }
     a_file.edits.clear();
     a_file.state = OsFileState(a_file.path);

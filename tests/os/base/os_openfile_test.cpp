@@ -159,10 +159,26 @@ TEST_F(SharedFolder, DoesNotFollowLinksThatReplaceAFolder)
     EXPECT_TRUE(fs::is_empty(m_secret));
 }
 
+// Another process may also replace a new file or folder before it gets its permissions.
+TEST_F(SharedFolder, ChangesNoPermissionsThroughLinks)
+{
+    const fs::path folder = fs::path(CreateLinkOf(m_other)).parent_path();
+    const auto replaceByLinks = [&] {
+        for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
+            fs::remove(entry);
+            fs::create_symlink(m_secret, entry);
+        }
+    };
+    chmod(m_secret.c_str(), 0600);
+    CallBeforePermissionChange(replaceByLinks);
+    std::ignore = COsFile::Create((folder / "folder").c_str());
+    EXPECT_EQ(0600u, TemporaryRoot::GetPermissions(m_secret));
+}
+
 SECOND_PROCESS(KilledMaker)
 {
     OsServicesStart(nullptr);
-    ExitBeforePermissionChange();
+    CallBeforePermissionChange([] { _exit(0); });
     return a_args[0] == "folder" ? COsFile::Create(a_args[1].c_str())
                                  : COsFile::WriteFile(a_args[1].c_str(), "");
 }

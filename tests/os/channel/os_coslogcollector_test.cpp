@@ -9,6 +9,7 @@
 #include "os/channel/os_cossocket.h"
 #include "os/document/os_xmlelement.h"
 #include "os/start/os_services.h"
+#include "tests/support/disk_faults.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/meeting_place.h"
 #include "tests/support/second_process.h"
@@ -171,7 +172,15 @@ TEST_F(LogCollector, WritesOnlyToLogFiles)
                   WriteText(socket, "<log><logfile><![CDATA[" + path + "]]></logfile></log>bad"));
         socket.Close(true);
     }
+    // Another user may replace a new folder by a link before it gets its permissions.
+    const unsigned before = TemporaryRoot::GetPermissions(tree.RootPath());
+    CallBeforePermissionChange([this] {
+        std::filesystem::remove(folder + "/new");
+        std::filesystem::rename(folder + "/out", folder + "/new");
+    });
+    EXPECT_EQ(OS_STS_SUCCESS, collector.Send((folder + "/new/x.log").c_str(), "bad", 3));
     EXPECT_EQ("good", SendAndRead(folder + "/good.log", "good")) << "the service goes on";
+    EXPECT_EQ(before, TemporaryRoot::GetPermissions(tree.RootPath()));
     EXPECT_EQ("mine", TemporaryRoot::Read(outside));
     EXPECT_FALSE(std::filesystem::exists(tree.Path("new")));
     EXPECT_FALSE(std::filesystem::exists(folder + "/const.ini"));
