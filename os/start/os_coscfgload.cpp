@@ -29,12 +29,15 @@ unsigned CountRows(const OsCfgNamedId* a_list)
     return count;
 }
 
-// Returns whether the value of a key is the path of a program or library that this process runs.
-// Such keys are used only if const.ini can't be changed by other users, except root.
-bool IsProgramPathKey(const std::string& a_key)
+// Returns whether another user could take over this process with the value of a key. Such keys are
+// used only if const.ini can't be changed by other users, except root.
+bool IsDangerousKey(const std::string& a_key)
 {
-    constexpr const char* keys[] = {"ForceGUI", "ForcePellogui", "ForceTollmerenui",
-                                    "ForcePlaySound", "ForceLibcurl"};
+    constexpr const char* keys[] = {
+        // the paths of programs and libraries that this process runs
+        "ForceGUI", "ForcePellogui", "ForceTollmerenui", "ForcePlaySound", "ForceLibcurl",
+        // can connect the settings window through shared memory, which is open to all users
+        "ForceGuiSockets"};
     return std::ranges::any_of(keys, [&a_key](const char* a_program) {
         return strcasecmp(a_key.c_str(), a_program) == 0;
     });
@@ -147,9 +150,9 @@ EOSSTS COsCfgImpl::LoadFile(const char* a_path)
         .ForEachKey([&](const auto& a_section, const auto& a_key, std::string_view a_value) {
             a_value.remove_prefix(std::min(a_value.find_first_not_of(" \t"), a_value.size()));
             // "none" is no path: it turns off the settings window or the assistant.
-            if (!isProtected && IsProgramPathKey(a_key) && OsToLower(a_value) != "none") {
-                OS_LOG_ERROR("another user could have named this program...<%s> <%s>",
-                             a_key.c_str(), a_path);
+            if (!isProtected && IsDangerousKey(a_key) && OsToLower(a_value) != "none") {
+                OS_LOG_ERROR("another user could have set this key...<%s> <%s>", a_key.c_str(),
+                             a_path);
                 return;
             }
             SetValueFromFile(a_section, a_key, StoreString(std::string(a_value)));

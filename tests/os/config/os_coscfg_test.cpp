@@ -138,12 +138,12 @@ TEST_F(Configuration, IgnoresProgramsOfOtherUsers)
     EXPECT_EQ("None", read(3, "None")) << "this only turns off the window";
 }
 
-// If other users can write to the file, programs that are named there must not run.
-TEST_F(Configuration, IgnoresProgramsInFilesThatOthersCanWrite)
+// If other users can write to the file, they must not be able to take over this process with it.
+TEST_F(Configuration, IgnoresDangerousKeysInFilesThatOthersCanWrite)
 {
     const std::string file = m_config->Get("dsIdentity", "CONST.INI.SHARED");
     TemporaryRoot::Write(file, "[dsIdentity]\nForceGUI=/bin/other\nForceLibcurl=/lib/other.so\n"
-                               "ForceTiffVersion=6\n");
+                               "ForceGuiSockets=5\nForceTiffVersion=6\n");
     for (const mode_t mode : {0666, 0644}) {
         chmod(file.c_str(), mode);
         m_config->Load();
@@ -151,6 +151,7 @@ TEST_F(Configuration, IgnoresProgramsInFilesThatOthersCanWrite)
         const bool isIgnored = mode == 0666;
         EXPECT_STREQ(isIgnored ? "" : "/bin/other", COsCfg::GetText(OS_CFGTAG_FORCE_GUI));
         EXPECT_STREQ(isIgnored ? "" : "/lib/other.so", COsCfg::GetText(OS_CFGTAG_FORCE_LIBCURL));
+        EXPECT_STREQ(isIgnored ? "0" : "5", COsCfg::GetText(OS_CFGTAG_FORCE_GUI_SOCKETS));
     }
 }
 
