@@ -25,6 +25,7 @@ public:
 
     EOSSTS Create(EOSSYNCTYPE a_type, const char* a_name, const char* a_group, bool a_deleteFirst);
     EOSSTS Open(EOSSYNCTYPE a_type, const char* a_name);
+    void MakePrivate() { m_file.MakePrivate(); }
     EOSSTS WatchProcess(EOSSYNCTYPE a_type, uint64_t a_pid);
     EOSSTS Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_name, size_t a_nameSize);
     EOSSTS EventSet();
@@ -523,6 +524,7 @@ EOSSTS COsSync::SimpleEventOpen(const char* a_name, bool a_create)
         OS_LOG_SEVERE("bad argument...");
         return OS_STS_FAILED;
     }
+    OsCallImpl(m_impl, &COsSyncImpl::MakePrivate);
     return a_create ? EventCreate(a_name, nullptr, true) : EventOpen(a_name);
 }
 EOSSTS COsSync::SimpleEventSet() { return EventSet(); }

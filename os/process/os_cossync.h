@@ -108,7 +108,8 @@ public:
     void MutexClose();
 
     // Opens the event a_name. If a_create is true, creates a new event instead, which replaces any
-    // existing event with this name. A new event needs no name: a_name may then be null.
+    // existing event with this name. A new event needs no name: a_name may then be null. Only
+    // processes of the same user can share the event.
     EOSSTS SimpleEventOpen(const char* a_name, bool a_create);
     EOSSTS SimpleEventSet();   // does the same as EventSet
     EOSSTS SimpleEventReset(); // does the same as EventReset

@@ -19,12 +19,23 @@ namespace {
 
 OsFd OpenExisting(const std::string& a_path) { return OsOpenFile(a_path, O_RDWR); }
 
-// Creates a file that all users may open, regardless of the umask of this process.
-OsFd OpenNew(const std::string& a_path, int a_flags = O_EXCL)
+OsFd OpenOwn(const std::string& a_path)
 {
-    OsFd file = OsOpenFile(a_path, O_RDWR | O_CREAT | a_flags, 0666);
+    OsFd file = OpenExisting(a_path);
+    struct stat state = {};
+    if (file && (fstat(file.Get(), &state) != 0 || state.st_uid != geteuid())) {
+        file.Reset();
+        errno = EACCES;
+    }
+    return file;
+}
+
+// Creates a file with these permissions, regardless of the umask of this process.
+OsFd OpenNew(const std::string& a_path, int a_flags = O_EXCL, mode_t a_mode = 0666)
+{
+    OsFd file = OsOpenFile(a_path, O_RDWR | O_CREAT | a_flags, a_mode);
     if (file) {
-        fchmod(file.Get(), 0666);
+        fchmod(file.Get(), a_mode);
     }
     return file;
 }
@@ -80,6 +91,11 @@ OsSyncFolderLock::OsSyncFolderLock(const std::string& a_folder)
     m_isHeld = true;
 }
 
+OsFd OsSyncFile::OpenAllowed(const std::string& a_path) const
+{
+    return m_isPrivate ? OpenOwn(a_path) : OpenExisting(a_path);
+}
+
 EOSSTS OsSyncFile::Map(int a_fd)
 {
     struct stat state;
@@ -118,7 +134,7 @@ EOSSTS OsSyncFile::Create(const std::string& a_path, EOSSYNCSTRUCT a_structure,
                           bool a_replacesExisting)
 {
     m_path = a_path;
-    const OsFd existing = a_replacesExisting ? OsFd() : OpenExisting(a_path);
+    const OsFd existing = a_replacesExisting ? OsFd() : OpenAllowed(a_path);
     if (existing && Map(existing.Get()) == OS_STS_SUCCESS && m_group->IsUsedByRunningProcess()) {
         return CheckMemoryLayout();
     }
@@ -128,7 +144,7 @@ EOSSTS OsSyncFile::Create(const std::string& a_path, EOSSYNCSTRUCT a_structure,
     unlink(a_path.c_str());
 
     OS_LOG_DEBUG("sync>>> creating %s", a_path.c_str());
-    const OsFd file = OpenNew(a_path);
+    const OsFd file = OpenNew(a_path, O_EXCL, m_isPrivate ? 0600 : 0666);
     if (!file) {
         OS_LOG_ERROR("sync>>> fopen failed...<%s>", a_path.c_str());
         return OS_STS_FAILED;
@@ -148,7 +164,7 @@ EOSSTS OsSyncFile::Open(const std::string& a_path)
 {
     m_path = a_path;
     OS_LOG_DEBUG("sync>>> opening %s", a_path.c_str());
-    const OsFd file = OpenExisting(a_path);
+    const OsFd file = OpenAllowed(a_path);
     if (!file) {
         const EOSSTS status = OsStatusFromErrno(errno);
         OS_LOG_ERROR("sync>>> fopen failed...<%s>", a_path.c_str());
@@ -201,7 +217,7 @@ void OsSyncFile::DeleteAbandonedFiles() const
     OsForEachEntry(m_path.substr(0, m_path.rfind('/')), [beginning](const OsFolderEntry& a_entry) {
         OsSyncFile other;
         other.m_path = a_entry.path;
-        const OsFd file = a_entry.path.starts_with(beginning) ? OpenExisting(a_entry.path) : OsFd();
+        const OsFd file = a_entry.path.starts_with(beginning) ? OpenOwn(a_entry.path) : OsFd();
         if (file && other.Map(file.Get()) == OS_STS_SUCCESS &&
             !other.m_group->IsUsedByRunningProcess()) {
             other.DeleteFile();

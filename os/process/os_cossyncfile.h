@@ -39,6 +39,11 @@ public:
     OsSyncFile& operator=(const OsSyncFile&) = delete;
     ~OsSyncFile() { Close(); }
 
+    // Call this before Create or Open if only processes of this user need the file. Then files of
+    // other users aren't opened, and they can't open this one. The mutex in the file contains
+    // addresses: with wrong ones, another user could change any memory of this process.
+    void MakePrivate() { m_isPrivate = true; }
+
     // Opens the file a_path if a running process uses it. Otherwise, or if a_replacesExisting is
     // true, replaces the file with a new one. a_structure says whether a new file is for a single
     // event or mutex, or for several.
@@ -56,8 +61,8 @@ public:
     // Deletes the name that CreateHardLink has added.
     void DeleteHardLink();
     // Deletes files that killed processes have left behind. If this file is called "event_abc12",
-    // for example, deletes all files whose names begin with "event_abc" and that no running process
-    // uses. If the name of this file doesn't end with a number, does nothing.
+    // for example, deletes all files of this user whose names begin with "event_abc" and that no
+    // running process uses. If the name of this file doesn't end with a number, does nothing.
     void DeleteAbandonedFiles() const;
     void Close(); // unmaps the file, but doesn't delete it
 
@@ -66,10 +71,12 @@ public:
     OsSyncGroup* Group() const { return m_group; }
 
 private:
+    OsFd OpenAllowed(const std::string& a_path) const;
     EOSSTS Map(int a_fd);
     EOSSTS CheckMemoryLayout() const;
     void Remove(std::string& a_path) const;
 
+    bool m_isPrivate = false;
     OsSyncGroup* m_group = nullptr;
     dev_t m_device = 0;
     ino_t m_inode = 0;

@@ -321,6 +321,16 @@ TEST_F(Sync, EventsWorkBetweenProcesses)
     EXPECT_EQ(128 + SIGKILL, echo.WaitForExit());
 }
 
+TEST_F(Sync, SimpleEventsArePrivate)
+{
+    COsSync event;
+    ASSERT_EQ(OS_STS_SUCCESS, event.SimpleEventOpen("event", true));
+    EXPECT_EQ(OS_STS_SUCCESS, COsSync().SimpleEventOpen("event", false));
+    EXPECT_EQ(0600u, TemporaryRoot::GetPermissions(Path("event_event")));
+    ASSERT_EQ(0, chown(Path("event_event").c_str(), 1, 1));
+    EXPECT_EQ(OS_STS_ACCESSDENIED, COsSync().SimpleEventOpen("event", false));
+}
+
 TEST_F(Sync, RefusesIncompatibleFiles)
 {
     COsSync event;
