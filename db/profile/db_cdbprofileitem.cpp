@@ -3,6 +3,7 @@
 #include "db/profile/db_cdbprofileitem.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <strings.h>
 
 #include "db/profile/db_cdbprofilelist.h"
@@ -76,7 +77,10 @@ void CDbProfileItem::LoadHeader(const OsXmlDocument& a_document, const OsXmlAtom
         } else if (element == "hidden") {
             isToHide = text == "true";
         } else if (element == "graphicfilename" && !text.empty()) {
-            graphic = a_folders.GetGraphicsPath() + "/" + std::string(a_document.Data(*child));
+            // Ignore folders: a profile of another user could name a private file, which saving the
+            // profile would then copy for all users.
+            graphic = a_folders.GetGraphicsPath() + "/" +
+                      std::filesystem::path(a_document.Data(*child)).filename().string();
         } else if (element.starts_with("l_") && element.size() <= s_longestLanguage &&
                    text.size() <= ms_maxNameBytes && translations.size() < s_mostLanguages) {
             // This element contains the profile's name in one language. For Japanese, some profiles

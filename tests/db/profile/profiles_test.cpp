@@ -1027,6 +1027,20 @@ TEST_F(Profiles, OldFormatsAreConvertedAndKept)
     EXPECT_EQ(DbGetSetting(DB_ID_PAGESIZELIMIT).GetNumber(), length) << "it says nothing of it";
 }
 
+// All users share their profiles, so each of them could name a private file of somebody else.
+TEST_F(Profiles, SavingCopiesNoPicturesFromOtherFolders)
+{
+    fs::create_directories(GetFolderPath() / "graphics");
+    TemporaryRoot::Write(GetFolderPath().parent_path() / "secret", "secret");
+    std::string text = Profile("Trap", "1", Contrast(1));
+    text.insert(text.find("\t</header>"), "<graphicfilename>../../secret</graphicfilename>");
+    TemporaryRoot::Write(GetFolderPath() / "trap.profile", text);
+    Open();
+    ASSERT_EQ(GetDatabase().GetProfiles().SetCurrent("Trap"), DB_STS_SUCCESS);
+    EXPECT_EQ(GetDatabase().GetProfiles().Create("", ""), DB_STS_SUCCESS);
+    EXPECT_TRUE(fs::is_empty(GetFolderPath() / "graphics"));
+}
+
 // ---- Packages
 
 TEST_F(Profiles, CanBeExportedAndImported)
