@@ -5,11 +5,13 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <fcntl.h>
 #include <filesystem>
 #include <sys/stat.h>
 
 #include "os/base/memory/os_mappedfile.h"
 #include "os/base/os_coslog.h"
+#include "os/base/os_openfile.h"
 #include "os/document/os_cosxmldocument.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/file/os_cosfilesuccessor.h"
@@ -70,7 +72,11 @@ private:
             m_list.AddArgumentSafe("path", a_entry.path.c_str());
             m_list.FinalizeCommand(s_item);
         } else if (a_entry.step == OsWalkStep::FILE) {
-            const OsMappedFile file(a_entry.file.path.c_str(), true);
+            // OsOpenFile doesn't follow the links of other users, who could otherwise get copies of
+            // private files.
+            const OsFd opened = OsOpenFile(a_entry.file.path, O_RDONLY);
+            const std::string path = "/proc/self/fd/" + std::to_string(opened.Get());
+            const OsMappedFile file(path.c_str(), true);
             if (!file && !IsMissing(a_entry.file.path)) {
                 OS_LOG_ERROR("OsMemSharedAllocReadonly failed...<%s>", a_entry.file.path.c_str());
                 return OS_STS_FAILED;

@@ -3,6 +3,11 @@
 
 #include "os/file/os_treewalk.h"
 
+#include <cerrno>
+#include <fcntl.h>
+#include <filesystem>
+
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_cosstring.h"
 
 // A folder that is being visited.
@@ -20,6 +25,20 @@ struct OsFolderWalker::Folder {
     }
 };
 
+// Finds the path of a folder without symbolic links. Fails if the path contains an untrusted link
+// (see OsOpenFile), because another user could get copies of private files with it.
+static EOSSTS GetRealPath(const std::string& a_folder, std::string* a_realPath)
+{
+    const OsFd folder = OsOpenFile(a_folder, O_PATH | O_DIRECTORY);
+    if (!folder) {
+        return errno == ELOOP || errno == ENOTDIR ? OS_STS_FILENOTFOUND : OsStatusFromErrno(errno);
+    }
+    std::error_code error;
+    *a_realPath =
+        std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(folder.Get()), error);
+    return error ? OS_STS_FAILED : OS_STS_SUCCESS;
+}
+
 // Stores the first error for GetFirstReadError. Ignores files that were deleted during the walk.
 void OsFolderWalker::StoreFirstReadError(EOSSTS a_error, const std::string& a_path)
 {
@@ -33,7 +52,7 @@ EOSSTS OsFolderWalker::Run()
 {
     const auto [folder, name] = OsSplitPath(pattern);
     Folder first;
-    const EOSSTS status = OsGetAbsolutePath(folder, &first.realPath);
+    const EOSSTS status = GetRealPath(folder, &first.realPath);
     if (status != OS_STS_SUCCESS) {
         return status;
     }
@@ -94,7 +113,7 @@ EOSSTS OsFolderWalker::Visit(const Folder& a_folder, const OsFileProperties& a_f
         return status;
     }
     Folder folder = {"", path + '/', a_folder.level + 1, &a_folder};
-    const EOSSTS found = OsGetAbsolutePath(a_file.path, &folder.realPath);
+    const EOSSTS found = GetRealPath(a_file.path, &folder.realPath);
     if (folder.IsInFolder(folder.realPath)) {
         OS_LOG_DEBUG("a link leads back...<%s>", a_file.path.c_str());
     } else if (found == OS_STS_SUCCESS) {

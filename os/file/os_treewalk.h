@@ -34,7 +34,8 @@ public:
     std::function<EOSSTS(const OsWalkEntry& a_entry)> visit;
 
     // Visits the files and folders in no particular order. Follows symbolic links, unless a link
-    // leads back to a folder that contains it.
+    // leads back to a folder that contains it. Untrusted links to folders count as unreadable.
+    // Untrusted links to files are visited, so open all files with OsOpenFile.
     //
     // Returns OS_STS_FILENOTFOUND if the parent folder in `pattern` doesn't exist, or if nothing
     // matches the wildcards in `pattern`. These cases aren't errors:

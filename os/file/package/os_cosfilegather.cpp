@@ -118,7 +118,7 @@ EOSSTS OsFilePackageData::Add(const char* a_path, const char* a_folderInPackage,
         status = OsGetFilePropertiesAndName(walk.pattern, &file);
     }
     if (status == OS_STS_SUCCESS && file.type == OS_FILETYPE_FOLDER) {
-        walk.pattern = file.path + "/*";
+        walk.pattern += "/*";
         const std::string name = OsGetFolderNameInPackage(file);
         if (!name.empty()) {
             front = isInFolder ? front + '/' + name : name;

@@ -1043,6 +1043,22 @@ TEST_F(Profiles, SavingCopiesNoPicturesFromOtherFolders)
 
 // ---- Packages
 
+TEST_F(Profiles, ExportsNoFilesThatOtherUsersHaveLinked)
+{
+    const std::string package = m_services.Tree().Path("all.package");
+    fs::create_directories(m_services.Tree().Path("private"));
+    TemporaryRoot::Write(m_services.Tree().Path("private/file"), "secret");
+    const fs::path link = GetFolderPath() / "link";
+    const uid_t other = getpwnam("daemon")->pw_uid;
+    for (const char* const target : {"private", "private/file"}) {
+        fs::create_symlink(m_services.Tree().Path(target), link);
+        ASSERT_EQ(lchown(link.c_str(), other, other), 0);
+        EXPECT_EQ(GetDatabase().GetProfiles().Export(package.c_str(), ""), DB_STS_FAILED);
+        EXPECT_FALSE(fs::exists(package));
+        fs::remove(link);
+    }
+}
+
 TEST_F(Profiles, CanBeExportedAndImported)
 {
     const std::string package = m_services.Tree().Path("all.package");

@@ -2,6 +2,7 @@
 #include <functional>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <pwd.h>
 #include <sys/stat.h>
 #include <thread>
 #include <vector>
@@ -178,6 +179,23 @@ TEST_F(GatherPackages, DontOpenAFileWithPasswordsToAllUsers)
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::PackageAdd(&m_details, file.c_str(), nullptr, true, false));
     EXPECT_EQ(OS_STS_SUCCESS, Create());
     EXPECT_EQ(0640u, TemporaryRoot::GetPermissions(file));
+}
+
+// In a folder that all users can write, a link of another user could lead to private files.
+TEST_F(GatherPackages, LeavesOutFilesThatOtherUsersHaveLinked)
+{
+    const uid_t other = getpwnam("daemon")->pw_uid;
+    Write("private/key", "secret");
+    fs::create_directories(Path("logs"));
+    fs::permissions(Path("logs"), fs::perms::all);
+    fs::permissions(Path(""), fs::perms::all);
+    for (const char* const link : {"logs/link", "more"}) {
+        fs::create_directory_symlink(Path("private"), Path(link));
+        ASSERT_EQ(0, lchown(Path(link).c_str(), other, other));
+    }
+    std::ignore = Add("logs"); // returns an error, but adds everything else
+    EXPECT_EQ(OS_STS_ACCESSDENIED, Add("more"));
+    EXPECT_THAT(CreateAndList(), testing::Not(testing::Contains(testing::EndsWith("key"))));
 }
 
 TEST_F(GatherPackages, SkipsAFileThatCannotBeRead)
