@@ -103,12 +103,14 @@ void LogUntrustedLink(const std::string& a_link)
 
 } // namespace
 
-bool OsHasUntrustedSymlink(std::string a_path)
+bool OsHasUntrustedSymlink(std::string a_path, std::string* a_target)
 {
     size_t end = 0;
     const bool isForeign = !ResolveTrustedLinks(&a_path, &end);
     if (isForeign) {
         LogUntrustedLink(a_path.substr(0, end));
+    } else if (a_target != nullptr) {
+        *a_target = a_path;
     }
     return isForeign;
 }

@@ -20,4 +20,6 @@
 OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode = 0);
 // Returns whether a_path, or one of the folders that lead to it, is an untrusted symbolic link (see
 // OsOpenFile). If so, also logs the link and sets errno to EACCES.
-bool OsHasUntrustedSymlink(std::string a_path);
+//
+// If a_target isn't null and there is no such link, *a_target receives the path without any links.
+bool OsHasUntrustedSymlink(std::string a_path, std::string* a_target = nullptr);

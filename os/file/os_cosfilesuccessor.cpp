@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <cerrno>
-#include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
@@ -20,11 +19,11 @@ namespace {
 // link to a file, returns the path of that file.
 std::string GetPathToReplace(const std::string& a_target, bool a_isFile)
 {
-    char resolved[PATH_MAX];
+    std::string resolved;
     std::error_code ignored;
-    if (a_isFile && fs::is_symlink(a_target, ignored) && !OsHasUntrustedSymlink(a_target) &&
-        realpath(a_target.c_str(), resolved) != nullptr) {
-        return resolved;
+    if (a_isFile && fs::is_symlink(a_target, ignored) &&
+        !OsHasUntrustedSymlink(a_target, &resolved) && OsPathExists(resolved)) {
+        return fs::absolute(resolved);
     }
     // Don't resolve links to folders, because OsSetSharedFileMode recognizes a shared folder by its
     // path.
@@ -186,7 +185,7 @@ OsFd OsFileReplacer::CreateEmptyFileOrFolder(const std::string& a_path) const
                         : open(a_path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     }
     const mode_t mode = HasOldVersion() ? 0600 : 0666;
-    return OsFd(open(a_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    return OsOpenFile(a_path, O_RDWR | O_CREAT | O_EXCL, mode);
 }
 
 EOSSTS OsFileReplacer::CreateWithUniqueName(bool a_skipCleanup)
@@ -221,9 +220,15 @@ EOSSTS OsFileReplacer::CreateWithUniqueName(bool a_skipCleanup)
 // and the new version.
 bool OsFileReplacer::Rename(bool a_overwrite, bool a_isFlushed) const
 {
-    const auto rename = [this](unsigned a_flags) {
-        return renameat2(AT_FDCWD, m_temporaryPath.c_str(), AT_FDCWD, m_targetPath.c_str(),
-                         a_flags) == 0;
+    // Open the folder, because another user could replace it by a link while its path is used.
+    const size_t nameStart = m_targetPath.rfind('/') + 1;
+    const OsFd folder = OsOpenFile(m_targetPath.substr(0, nameStart), O_PATH | O_DIRECTORY);
+    if (!folder) {
+        return false;
+    }
+    const auto rename = [&](unsigned a_flags) {
+        return renameat2(folder.Get(), m_temporaryPath.c_str() + nameStart, folder.Get(),
+                         m_targetPath.c_str() + nameStart, a_flags) == 0;
     };
     // Not all file systems support flags for renameat2().
     const auto isUnknown = [] { return errno == EINVAL || errno == ENOSYS || errno == EXDEV; };

@@ -5,8 +5,10 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "os/base/os_openfile.h"
 #include "os/base/text/os_cosstring.h"
@@ -126,10 +128,17 @@ try {
     const bool recurse = a_recurse != OS_BOOL_FALSE;
     if (a_pattern) {
         const auto [folder, pattern] = OsSplitPath(name);
+        // Delete only in the folder that is opened here. Another user may replace it by a link.
+        const OsFd opened = OsOpenFile(folder, O_PATH | O_DIRECTORY);
         std::vector<OsFolderEntry> entries;
         std::ignore = OsListFolder(folder, &entries); // a missing folder contains no match
         for (const OsFolderEntry& entry : entries) {
-            if (COsString::StrWildCmp(pattern.c_str(), entry.name.c_str()) == 0) {
+            if (COsString::StrWildCmp(pattern.c_str(), entry.name.c_str()) != 0) {
+                continue;
+            }
+            if (a_type == OS_FILETYPE_FILE && GetFileType(entry.path) == OS_FILETYPE_FILE) {
+                unlinkat(opened.Get(), entry.name.c_str(), 0);
+            } else if (a_type != OS_FILETYPE_FILE) {
                 // After an error, continue with the next file.
                 std::ignore = DeleteFileOrFolder(entry.path, a_type, recurse);
             }

@@ -15,6 +15,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 #include "os/file/os_cosfilesuccessor.h"
+#include "os/file/os_tidy.h"
 #include "os/process/os_cossync.h"
 #include "tests/support/disk_faults.h"
 #include "tests/support/emulator.h"
@@ -113,6 +114,7 @@ TEST_F(SharedFolder, DoesNotFollowFolderLinksOfOtherUsers)
         EXPECT_EQ(OS_STS_ACCESSDENIED, OsWriteFileAtomicallyUnsynced(file, "new"));
     }
     EXPECT_NE(OS_STS_SUCCESS, COsSync().EventCreate("event"));
+    OsDeleteFiles(fs::path(file).parent_path() / "f*");
     EXPECT_EQ("kept", TemporaryRoot::Read(file));
     EXPECT_TRUE(fs::is_symlink(common));
     EXPECT_FALSE(fs::exists(moved + "/event_event"));
@@ -154,7 +156,9 @@ TEST_F(SharedFolder, DoesNotFollowLinksThatReplaceAFolder)
         }
     });
     for (int i = 0; i < 1000; ++i) {
-        OsOpenFile(folder + "/" + std::to_string(i), O_WRONLY | O_CREAT, 0666);
+        const std::string file = folder + "/" + std::to_string(i);
+        OsOpenFile(file, O_WRONLY | O_CREAT, 0666);
+        std::ignore = COsFile::ReplaceFile(file.c_str(), "new", 3);
     }
     EXPECT_TRUE(fs::is_empty(m_secret));
 }
