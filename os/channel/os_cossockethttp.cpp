@@ -35,6 +35,7 @@ enum CurlOption : int {
     CURL_HTTPHEADER = 10023,
     CURL_CUSTOMREQUEST = 10036,
     CURL_XFERINFODATA = 10057,
+    CURL_NOPROXY = 10177,
     CURL_WRITEFUNCTION = 20011,
     CURL_XFERINFOFUNCTION = 20219,
 };
@@ -245,6 +246,9 @@ EOSSTS COsSocketHttp::SendRequestWithCurl(const OsHttpRequest& a_request,
         static_cast<long>(std::max(a_request.milliseconds, s_leastMilliseconds) / 1000));
     set(CURL_URL, a_request.url);
     set(CURL_FOLLOWLOCATION, 1L);
+    // Scanners are in the local network, so never send a request, which may contain a PIN, to the
+    // proxy for web pages.
+    set(CURL_NOPROXY, "*");
     set(CURL_XFERINFOFUNCTION, IsTransferCancelled);
     set(CURL_XFERINFODATA, a_isCancelled);
     set(CURL_NOPROGRESS, 0L);

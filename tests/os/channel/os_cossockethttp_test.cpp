@@ -107,6 +107,13 @@ TEST_F(Http, ReportsTheServersReplyAndErrors)
     }
 }
 
+TEST_F(Http, IgnoresTheProxyForWebPages)
+{
+    const HttpServer server(CreateEchoReply);
+    setenv("http_proxy", "http://127.0.0.1:1", 1);
+    EXPECT_EQ(200, SendRequest(socket, server.GetUrl("/")).httpStatus);
+}
+
 // HttpCancel ends a request that another thread is waiting for. Later requests on the same object
 // work normally.
 TEST_F(Http, CancelsARunningRequest)
