@@ -112,12 +112,17 @@ TEST_F(Configuration, ReadsConstantsFiles)
 }
 
 // Prints the program that the file const.ini names for the user a_args[1]. a_args[0] is the INI
-// file that specifies the folders of the test.
+// file that specifies the folders of the test. With a third argument, the user first changes
+// const.ini.
 SECOND_PROCESS(ProgramUser)
 {
     setenv("TAV_OVERRIDEINI", a_args[0].c_str(), 1);
     const bool isUser = setuid(static_cast<uid_t>(std::stoul(a_args[1]))) == 0;
     COsCfg config("tav", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, nullptr);
+    if (a_args.size() > 2) {
+        EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniSet("dsIdentity", "Debug", "0"));
+        EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniFlush());
+    }
     config.Load();
     std::puts(isUser ? COsCfg::GetText(OS_CFGTAG_FORCE_GUI) : "?");
     return 0;
@@ -136,6 +141,15 @@ TEST_F(Configuration, IgnoresProgramsOfOtherUsers)
     EXPECT_EQ("/bin/roots", read(0, "/bin/roots"));
     EXPECT_EQ("", read(3, "/bin/other"));
     EXPECT_EQ("None", read(3, "None")) << "this only turns off the window";
+
+    // If the user changes the file, it becomes his own, but the program is still the other user's.
+    // Because of the password, the file keeps its permissions.
+    TemporaryRoot::Write(file, "[dsIdentity]\nForceGUI=/bin/other\nPfxPassword=x\n");
+    EXPECT_EQ(0, chown(file.c_str(), 3, 0));
+    chmod(file.c_str(), 0640);
+    EXPECT_EQ(
+        "", SecondProcess("ProgramUser", {m_tree.Path("override.ini"), "2", "change"}).ReadLine());
+    EXPECT_EQ(0660u, TemporaryRoot::GetPermissions(file));
 }
 
 // If other users can write to the file, they must not be able to take over this process with it.
