@@ -29,15 +29,17 @@ unsigned CountRows(const OsCfgNamedId* a_list)
     return count;
 }
 
-// Returns whether another user could take over this process with the value of a key. Such keys are
-// used only if const.ini can't be changed by other users, except root.
+// Returns whether another user could take over this process, or read its pages, with the value of a
+// key. Such keys are used only if const.ini can't be changed by other users, except root.
 bool IsDangerousKey(const std::string& a_key)
 {
     constexpr const char* keys[] = {
         // the paths of programs and libraries that this process runs
         "ForceGUI", "ForcePellogui", "ForceTollmerenui", "ForcePlaySound", "ForceLibcurl",
         // can connect the settings window through shared memory, which is open to all users
-        "ForceGuiSockets"};
+        "ForceGuiSockets",
+        // can write complete pages into the log, which all users can read
+        "DebugDisplayLength"};
     return std::ranges::any_of(keys, [&a_key](const char* a_program) {
         return strcasecmp(a_key.c_str(), a_program) == 0;
     });

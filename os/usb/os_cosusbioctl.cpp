@@ -360,12 +360,22 @@ unsigned COsUsbImpl::GetDefaultTimeoutMs(EOSUSBPIPE a_pipe)
     return port == nullptr ? OsUsbPort::ms_defaultTimeoutMs : port->Timeout(a_pipe);
 }
 
+// Returns the configured size of chunks, or 0. Small sizes are increased: any user can configure
+// them, and the log shows the first bytes of each chunk. With small chunks, all users could read
+// complete pages there.
+static long GetConfiguredChunkSize(EOSCFGTAG a_tag)
+{
+    constexpr long minimum = 0x4000;
+    const long size = COsCfg::GetLong(a_tag, 0) & INT32_MAX;
+    return size == 0 ? 0 : std::max(size, minimum);
+}
+
 void COsUsbImpl::CalculateMaxChunkSize()
 {
     constexpr unsigned kib = 1024;
     long chunk = 0;
     if (IsNetworkScanner()) {
-        chunk = COsCfg::GetLong(OS_CFGTAG_FORCE_MAX_CHUNK_SOCKET, 0) & INT32_MAX;
+        chunk = GetConfiguredChunkSize(OS_CFGTAG_FORCE_MAX_CHUNK_SOCKET);
         constexpr long isExact = 0x08000000; // don't adapt the size to the buffer of the socket
         const std::shared_ptr<OsUsbPort> port = GetPort();
         if ((chunk & isExact) == 0 && port != nullptr) {
@@ -375,7 +385,7 @@ void COsUsbImpl::CalculateMaxChunkSize()
     } else {
         const bool hasBothSides = m_pipes[OS_USBPIPE_IMAGEFRONT].endpoint != 0 &&
                                   m_pipes[OS_USBPIPE_IMAGEREAR].endpoint != 0;
-        chunk = COsCfg::GetLong(OS_CFGTAG_FORCE_MAX_CHUNK_USB, 0);
+        chunk = GetConfiguredChunkSize(OS_CFGTAG_FORCE_MAX_CHUNK_USB);
         chunk = chunk != 0                                       ? chunk
                 : m_scannerInfo.device.speed <= OS_USBVERSION_11 ? 256 * kib
                 : hasBothSides                                   ? 2048 * kib

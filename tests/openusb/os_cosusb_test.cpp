@@ -11,6 +11,7 @@
 #include <random>
 
 #include "os/base/os_bytes.h"
+#include "os/config/os_coscfg.h"
 #include "os/usb/os_usbcable.h"
 #include "tests/openusb/fake_scanner.h"
 #include "tests/support/running_services.h"
@@ -153,7 +154,12 @@ TEST_F(UsbTransport, FindsOpensAndReadsAScanner)
     client.usb.Close(false, __FILE__, __LINE__);
     EXPECT_FALSE(m_scanner.IsClaimed());
     EXPECT_EQ(OS_STS_FAILED, client.Read(100, &read));
+
+    // The log shows the start of each chunk. So it would contain complete pages if chunks could be
+    // as small as another user wants.
+    std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_MAX_CHUNK_USB, "512");
     EXPECT_EQ(OS_STS_SUCCESS, client.Open()) << "again";
+    EXPECT_EQ(OS_STS_TIMEOUT, client.Read(0x4000, &read, 20)) << "this isn't too much";
 }
 
 // Two models can have the same USB product id, and differ only in the range of their serial
