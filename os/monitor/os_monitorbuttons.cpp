@@ -258,9 +258,8 @@ void OsMonitorButtons::BeginSession(const std::string& a_language)
     m_hasSession = true;
     if (!SendCommand(s_initialize, "sessionbegin",
                      "\t\t<monitorbuttonevents>true</monitorbuttonevents>\n"
-                     "\t\t<eolmode>none</eolmode>\n"
-                     "\t\t<language>" +
-                         a_language + "</language>\n")) {
+                     "\t\t<eolmode>none</eolmode>\n\t\t" +
+                         OsXmlCreateElement("language", a_language) + "\n")) {
         return;
     }
     m_shownButtonsXml.clear(); // the panel may have lost its buttons while the scanner was off

@@ -186,13 +186,15 @@ TEST_F(MonitorCaches, BackUpAndDeleteButtonsWithoutPrograms)
     const FakeModel model(m_tree, "fake");
     SetButtons(CreateButtonElement(1, "/gone/program") + CreateButtonElement(2, ""));
     const std::string chosen = TemporaryRoot::Read(m_buttonFile);
-    std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEFAULT_LANGUAGE, "l_de_deu");
+    // Other users can set the language, so it must not contain commands.
+    std::ignore =
+        g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEFAULT_LANGUAGE, "l_de</language>");
     const OsButtonMonitorPtr cache =
         m_buttonMonitors.New(true, true, model.CreateDeviceElements("usb"));
     ASSERT_TRUE(WaitUntil([&] { return model.CountCommands("resourceunlock") == 2; }));
     EXPECT_THAT(model.ReadTasks(), HasSubstr("/gone/program"))
         << "but the scanner gets them as they are";
-    EXPECT_THAT(model.ReadTasks(), HasSubstr("<language>de_deu</language>"));
+    EXPECT_THAT(model.ReadTasks(), HasSubstr("<language><![CDATA[de</language>]]></language>"));
     EXPECT_FALSE(fs::exists(m_buttonFile));
     EXPECT_EQ(chosen, TemporaryRoot::Read(m_buttonFile + ".old"));
     EXPECT_FALSE(fs::exists(m_events)) << "nothing is monitored";
