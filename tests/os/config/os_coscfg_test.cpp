@@ -157,7 +157,8 @@ TEST_F(Configuration, IgnoresDangerousKeysInFilesThatOthersCanWrite)
 {
     const std::string file = m_config->Get("dsIdentity", "CONST.INI.SHARED");
     TemporaryRoot::Write(file, "[dsIdentity]\nForceGUI=/bin/other\nForceLibcurl=/lib/other.so\n"
-                               "ForceGuiSockets=5\nDebugDisplayLength=99\nForceTiffVersion=6\n");
+                               "ForceGuiSockets=5\nForceProgramName=vuscannerservice\n"
+                               "DebugDisplayLength=99\nForceTiffVersion=6\n");
     for (const mode_t mode : {0666, 0644}) {
         chmod(file.c_str(), mode);
         m_config->Load();
@@ -166,6 +167,7 @@ TEST_F(Configuration, IgnoresDangerousKeysInFilesThatOthersCanWrite)
         EXPECT_STREQ(isIgnored ? "" : "/bin/other", COsCfg::GetText(OS_CFGTAG_FORCE_GUI));
         EXPECT_STREQ(isIgnored ? "" : "/lib/other.so", COsCfg::GetText(OS_CFGTAG_FORCE_LIBCURL));
         EXPECT_STREQ(isIgnored ? "0" : "5", COsCfg::GetText(OS_CFGTAG_FORCE_GUI_SOCKETS));
+        EXPECT_EQ(!isIgnored, OsIsRunningInScannerService());
         EXPECT_STREQ(isIgnored ? "512" : "99", COsCfg::GetText(OS_CFGTAG_DEBUG_DISPLAY_LENGTH));
     }
 }
