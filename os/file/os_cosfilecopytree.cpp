@@ -136,7 +136,9 @@ EOSSTS TreeCopier::Run(const char* a_source, bool a_recurse)
         }
         return OS_STS_SUCCESS;
     };
-    std::ignore = walk.Run(); // fails only if the source doesn't exist; nothing is copied then
+    const EOSSTS status = walk.Run();
+    // A missing source folder is no error.
+    StoreFirstError(status == OS_STS_FILENOTFOUND ? OS_STS_SUCCESS : status);
     StoreFirstError(walk.GetFirstReadError());
     return m_status;
 }

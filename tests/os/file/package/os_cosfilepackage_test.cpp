@@ -5,8 +5,10 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <pwd.h>
 #include <random>
 #include <sys/stat.h>
+#include <unistd.h>
 #include <vector>
 
 #include "os/base/text/os_cosstring.h"
@@ -464,6 +466,19 @@ TEST_F(CopyFolders, CopiesOnlyWhatTheCallbackSelects)
     EXPECT_EQ(OS_STS_BUSY, copy([](OsFileCopyDirectoryInfo* a_info) {
                   return a_info->info == nullptr ? OS_STS_SUCCESS : OS_STS_BUSY;
               }));
+}
+
+// After a successful copy, the scanner service deletes the old folder of its filters.
+TEST_F(CopyFolders, FailsIfAnotherUserHasLinkedTheSource)
+{
+    Write("from/a", "a");
+    fs::permissions(Path(""), fs::perms::all);
+    fs::create_directory_symlink(Path("from"), Path("link"));
+    const uid_t other = getpwnam("daemon")->pw_uid;
+    ASSERT_EQ(0, lchown(Path("link").c_str(), other, other));
+    EXPECT_EQ(
+        OS_STS_ACCESSDENIED,
+        COsFile::CopyDirectory(Path("link").c_str(), Path("copy").c_str(), true, nullptr, nullptr));
 }
 
 TEST_F(CopyFolders, AFolderCanBeCopiedIntoItself)
