@@ -8,7 +8,7 @@ cd "$(dirname "$0")"
 preset=${1:-native}
 ((EUID == 0)) || echo "== You aren't root: some tests will fail, and others skip themselves"
 tools/install.sh "$preset"
-# After a run with sudo, the user must still be able to build without it.
+# After a run with sudo, the user must still be able to build without sudo.
 ((EUID != 0)) || trap 'chown -R --reference=. build' EXIT
 echo "== Building $preset"
 cmake --preset "$preset"

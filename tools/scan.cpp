@@ -156,7 +156,7 @@ static int FindLastPageNumber(const fs::path& a_folder)
 // ended the scan, or "cancel" as soon as a_isCancelled returns true.
 //
 // If the scan stops within a sheet, for example because of a jam, the user must scan this sheet
-// again. So the pages that it already has get names that end with ".incomplete".
+// again. So the names of its pages that are already saved get the ending ".incomplete".
 static std::string SavePagesAndGetStatus(
     const fs::path& a_folder, int* a_pageCount,
     const std::function<bool()>& a_isCancelled = [] { return false; })

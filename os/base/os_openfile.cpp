@@ -19,8 +19,8 @@ std::string GetParentFolder(const std::string& a_path)
     return slash == std::string::npos ? "./" : a_path.substr(0, slash + 1);
 }
 
-// Returns whether any user could have created the links in a_folder, which ends with a slash. This
-// is the case if all users can write a_folder, or replace a folder that leads to it.
+// Returns true if any user could have created a link in a_folder: all users can write to a_folder,
+// or can replace a folder that leads to it. a_folder must end with a slash.
 bool IsOpenToAll(const std::string& a_folder)
 {
     for (size_t end = a_folder.find('/'); end != std::string::npos;

@@ -8,8 +8,8 @@
 #include "os/base/os_fd.h"
 
 // Opens a file like open(), with O_CLOEXEC, but doesn't follow untrusted symbolic links. A link is
-// untrusted if it is in or below a folder that all users can write, unless it belongs to root or to
-// the user of this process.
+// untrusted if it is in or below a folder that all users can write to, unless it belongs to root or
+// to the user of this process.
 //
 // On failure returns an empty OsFd and sets errno. If a_path contains an untrusted link, errno is
 // EACCES. Exception: if a_path itself is the untrusted link, O_CREAT without O_EXCL replaces the

@@ -136,11 +136,12 @@ try {
             if (COsString::StrWildCmp(pattern.c_str(), entry.name.c_str()) != 0) {
                 continue;
             }
-            if (a_type == OS_FILETYPE_FILE && GetFileType(entry.path) == OS_FILETYPE_FILE) {
-                unlinkat(opened.Get(), entry.name.c_str(), 0);
-            } else if (a_type != OS_FILETYPE_FILE) {
-                // After an error, continue with the next file.
+            // After an error, continue with the next file.
+            if (a_type != OS_FILETYPE_FILE) {
                 std::ignore = DeleteFileOrFolder(entry.path, a_type, recurse);
+            } else if (GetFileType(entry.path) == OS_FILETYPE_FILE) {
+                OS_LOG_DEBUG("Delete: <%s> %d %d", entry.path.c_str(), a_type, recurse);
+                unlinkat(opened.Get(), entry.name.c_str(), 0);
             }
         }
         return OS_STS_SUCCESS;

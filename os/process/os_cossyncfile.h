@@ -39,9 +39,10 @@ public:
     OsSyncFile& operator=(const OsSyncFile&) = delete;
     ~OsSyncFile() { Close(); }
 
-    // Call this before Create or Open if only processes of this user need the file. Then files of
-    // other users aren't opened, and they can't open this one. The mutex in the file contains
-    // addresses: with wrong ones, another user could change any memory of this process.
+    // Call this before Create or Open if only processes of this user need the file. Then this
+    // object opens no files of other users, and other users can't open its file. The mutex in the
+    // file contains addresses: with wrong ones, another user could change any memory of this
+    // process.
     void MakePrivate() { m_isPrivate = true; }
 
     // Opens the file a_path if a running process uses it. Otherwise, or if a_replacesExisting is

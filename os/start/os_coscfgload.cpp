@@ -42,8 +42,8 @@ bool IsDangerousKey(const std::string& a_key)
         "ForceProgramName",
         // can write complete pages into the log, which all users can read
         "DebugDisplayLength"};
-    return std::ranges::any_of(keys, [&a_key](const char* a_program) {
-        return strcasecmp(a_key.c_str(), a_program) == 0;
+    return std::ranges::any_of(keys, [&a_key](const char* a_dangerous) {
+        return strcasecmp(a_key.c_str(), a_dangerous) == 0;
     });
 }
 

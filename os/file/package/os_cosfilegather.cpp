@@ -165,7 +165,7 @@ EOSSTS OsFilePackageData::WriteFolder(OsPackageWriter& a_package, OsPackageEntry
 // send packages with logs to other people. Returns an empty string if the file can be added as it
 // is.
 //
-// Also finds const.ini.txt, and copies that text editors make, such as const.ini~. Doesn't use
+// Copies of INI files count as INI files, too, such as const.ini.txt or const.ini~. Doesn't use
 // COsFile, because COsFile::Open lets all users read the file.
 static std::string ReadIniWithoutSecrets(const std::string& a_path)
 {
