@@ -161,9 +161,11 @@ EOSSTS OsFileReplacer::CreateTemporary(const std::string& a_target, EOSFILETYPE 
         OS_LOG_ERROR("this is no file that can be replaced...<%s>", m_targetPath.c_str());
         return OS_STS_FAILED;
     }
-    // Don't copy a set-user-ID bit. The old file may belong to another user, but the new one
-    // belongs to the user of this process.
-    m_oldState.st_mode = OsGetModeWithoutUnsafeWrite(m_targetPath, m_oldState) & ~07000u;
+    // Don't copy the set-user-ID bit of a file. The old file may belong to another user, but the
+    // new one belongs to the user of this process. Folders keep the set-group-ID bit, which gives
+    // new files the group of the folder.
+    const mode_t dropped = a_type == OS_FILETYPE_FILE ? 07000 : 0;
+    m_oldState.st_mode = OsGetModeWithoutUnsafeWrite(m_targetPath, m_oldState) & ~dropped;
     const EOSSTS status = CreateWithUniqueName(a_skipCleanup);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Open failed...<%s>", m_targetPath.c_str());

@@ -1076,14 +1076,16 @@ TEST_F(Profiles, CanBeExportedAndImported)
     ASSERT_EQ(GetDatabase().GetProfiles().Export(package.c_str(), ""), DB_STS_SUCCESS);
     EXPECT_THAT(TemporaryRoot::Read(package), testing::StartsWith("*PROFILEPACKAGE*"));
 
-    // After an import, all users can still write to the folders.
+    // After an import, all users can still write to the folders, and new files still get the group
+    // of their folder.
     fs::remove_all(GetFolderPath());
     ASSERT_EQ(COsFile::Create(GetFolderPath().c_str()), OS_STS_SUCCESS);
+    chmod(GetFolderPath().c_str(), 02777);
     TemporaryRoot::Write(GetFolderPath() / "other", "gone");
     umask(022);
     ASSERT_EQ(GetDatabase().GetProfiles().Import(package.c_str(), false, nullptr), DB_STS_SUCCESS);
-    EXPECT_EQ(TemporaryRoot::GetPermissions(GetFolderPath()), 0777u);
-    EXPECT_EQ(TemporaryRoot::GetPermissions(GetFolderPath() / "stamps"), 0777u);
+    EXPECT_EQ(TemporaryRoot::GetPermissions(GetFolderPath()), 02777u);
+    EXPECT_EQ(TemporaryRoot::GetPermissions(GetFolderPath() / "stamps"), 02777u);
     EXPECT_THAT(ListProfiles(), ElementsAre("Default Settings*", "Mine"));
     EXPECT_EQ(TemporaryRoot::Read(GetFolderPath() / "stamps/<packagelist>"), "seal");
     EXPECT_TRUE(fs::exists(GetFolderPath() / "empty"));
