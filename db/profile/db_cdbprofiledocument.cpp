@@ -10,13 +10,13 @@
 #include "db/profile/db_cdbprofileini.h"
 #include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
-#include "os/base/os_fd.h"
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_utf8.h"
 #include "os/file/os_fileio.h"
 
 bool CDbProfileDocument::Open(const std::string& a_path, size_t a_maxBytes)
 {
-    const OsFd file(open(a_path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    const OsFd file = OsOpenFile(a_path, O_RDONLY | O_NONBLOCK);
     struct stat state = {};
     if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
         OS_LOG_ERROR("Failed to open profile...<%s>", a_path.c_str());

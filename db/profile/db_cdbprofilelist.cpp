@@ -12,12 +12,12 @@
 #include "db/profile/db_cdbprofilewriter.h"
 #include "db/profile/db_profilesettings.h"
 #include "db/values/db_values.h"
-#include "os/base/memory/os_mappedfile.h"
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/file/os_cosfilesuccessor.h"
+#include "os/file/os_ownedfile.h"
 
 CDbProfileList::CDbProfileList() : m_folders(DbProfileFolders::Find())
 {
@@ -124,8 +124,12 @@ void CDbProfileList::LoadFolder(const std::string& a_folder, bool a_isUserFolder
 // the file is converted again the next time.
 static void ReplaceIniFileByXml(const std::string& a_path, const std::string& a_xml)
 {
-    const std::string old(OsMappedFile(a_path.c_str()).GetContent());
-    if (DbIsIniProfile(old) && !DbWriteToFreePath(a_path + ".bck", old).empty()) {
+    // Unlike OsMappedFile, OsReadFileAndOwner doesn't follow the links of other users. They could
+    // otherwise replace the file by a link now, and get a copy of a private file.
+    std::string old;
+    uid_t owner = 0;
+    if (OsReadFileAndOwner(a_path, -1, &old, &owner) == OS_STS_SUCCESS && DbIsIniProfile(old) &&
+        !DbWriteToFreePath(a_path + ".bck", old).empty()) {
         std::ignore = OsWriteFileAtomically(a_path, a_xml);
     }
 }

@@ -11,6 +11,7 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfilesuccessor.h"
+#include "os/file/os_ownedfile.h"
 #include "os/file/os_tidy.h"
 
 namespace fs = std::filesystem;
@@ -62,8 +63,11 @@ std::string DbProfileFolders::CopyGraphic(const std::string& a_path) const
         return target;
     }
     OsCreateFolderIfMissing(GetGraphicsPath());
-    const OsMappedFile picture(source.c_str());
-    const std::string kept = picture ? DbWriteToFreePath(target, picture.GetContent()) : "";
+    // Doesn't follow the links of other users, who could otherwise get a copy of a private file.
+    std::string picture;
+    uid_t owner = 0;
+    const EOSSTS status = OsReadFileAndOwner(source, -1, &picture, &owner);
+    const std::string kept = status == OS_STS_SUCCESS ? DbWriteToFreePath(target, picture) : "";
     if (kept.empty()) {
         OS_LOG_ERROR("failed to copy graphic...");
         OS_LOG_ERROR("src: %s", source.c_str());

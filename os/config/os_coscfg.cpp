@@ -142,7 +142,10 @@ void COsCfgImpl::SetValueFromFile(const std::string& a_section, const std::strin
                                   const char* a_value)
 {
     const unsigned tag = m_isLoaded ? 0 : FindIdByName(s_tags, a_key.c_str());
-    if (tag != 0) {
+    // Ignore folders, except for the desktop. Otherwise other users could choose files that this
+    // process reads before RestoreFolderValues is called.
+    const bool isFolder = m_folders.contains(static_cast<EOSCFGTAG>(tag));
+    if (tag != 0 && (!isFolder || tag == OS_CFGTAG_DESKTOP_DIRECTORY)) {
         // An unknown section isn't an error: its keys are ignored.
         std::ignore = Set(FindIdByName(s_sections, a_section.c_str()), tag, a_value);
     }

@@ -184,7 +184,7 @@ OsFd OsFileReplacer::CreateEmptyFileOrFolder(const std::string& a_path) const
     if (m_type == OS_FILETYPE_FOLDER) {
         return OsFd(mkdir(a_path.c_str(), 0777) != 0
                         ? -1
-                        : open(a_path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+                        : open(a_path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     }
     const mode_t mode = HasOldVersion() ? 0600 : 0666;
     return OsOpenFile(a_path, O_RDWR | O_CREAT | O_EXCL, mode);
