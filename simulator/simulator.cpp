@@ -28,7 +28,7 @@ Simulator::Simulator()
                        {"serialnumber", "SIM00001"},
                        {"meterfirstscan", "2026/01/31 09:05:00.000"}};
 
-    const OsMappedFile library(file.c_str());
+    const OsMappedFile library(OsFd{open(file.c_str(), O_RDONLY | O_CLOEXEC)});
     OsResourceDirectory resources;
     if (resources.Read(library.GetContent()) == OS_STS_SUCCESS) {
         if (const OsResource* inquiry = resources.Find("INQUIRY")) {

@@ -12,6 +12,7 @@
 #include "db/profile/db_profilesettings.h"
 #include "os/base/os_coslog.h"
 #include "os/base/os_costime.h"
+#include "os/base/os_fileactions.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
@@ -375,12 +376,11 @@ EDBSTS CDbProfileList::HideCurrentProfile()
 
 static bool DeleteFile(const std::string& a_path)
 {
-    std::error_code error; // not set if another process has deleted the file
-    std::filesystem::remove(a_path, error);
-    if (error) {
+    const bool isDeleted = OsRemove(a_path); // also true if another process has deleted the file
+    if (!isDeleted) {
         OS_LOG_SEVERE("failed to delete file...<%s>", a_path.c_str());
     }
-    return !error;
+    return isDeleted;
 }
 
 EDBSTS CDbProfileList::Delete(const char* a_nextProfileName)

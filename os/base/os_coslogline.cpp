@@ -10,6 +10,7 @@
 #include <sys/stat.h>
 
 #include "os/base/os_coslogimpl.h"
+#include "os/base/os_fileactions.h"
 #include "os/base/os_openfile.h"
 #include "os/base/os_threadid.h"
 #include "os/base/text/os_strgive.h"
@@ -66,15 +67,11 @@ OsFd OpenToAppend(const std::string& a_path)
 {
     // s_fallbackPath is in /tmp, where any user can create a link to another file: don't follow
     // links there.
-    constexpr int options = O_WRONLY | O_APPEND | O_NOCTTY;
-    const auto openFile = [&a_path](int a_options) {
-        return a_path == s_fallbackPath
-                   ? OsFd(open(a_path.c_str(), a_options | O_NOFOLLOW | O_CLOEXEC, 0666))
-                   : OsOpenFile(a_path, a_options, 0666);
-    };
-    OsFd file = openFile(options);
+    const int options =
+        O_WRONLY | O_APPEND | O_NOCTTY | (a_path == s_fallbackPath ? O_NOFOLLOW : 0);
+    OsFd file = OsOpenFile(a_path, options);
     if (!file) {
-        file = openFile(options | O_CREAT);
+        file = OsOpenFile(a_path, options | O_CREAT, 0666);
         if (file) {
             fchmod(file.Get(), 0666);
         }

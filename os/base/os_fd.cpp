@@ -3,10 +3,13 @@
 #include "os/base/os_fd.h"
 #include "os/base/os_cfgvalue.h"
 
-#include <atomic>
-#include <cstdio>
 #include <fcntl.h>
 #include <sys/stat.h>
+
+std::string OsGetPathOfFd(const OsFd& a_file)
+{
+    return "/proc/self/fd/" + std::to_string(a_file.Get());
+}
 
 mode_t OsGetSharedFileMode()
 {
@@ -55,53 +58,4 @@ void OsSetSharedFileMode(std::string_view a_path, int a_fd)
         // mode.
         fchmod(a_fd, mode);
     }
-}
-
-static bool CreateFolderAtomically(const std::string& a_temporaryPath, const std::string& a_path,
-                                   mode_t a_mode)
-{
-    struct stat state = {};
-    if (mkdir(a_temporaryPath.c_str(), 0700) != 0) {
-        return false;
-    }
-    {
-        // Don't use chmod(): another user could already have replaced the folder by a link.
-        const OsFd folder(
-            open(a_temporaryPath.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (fstat(folder.Get(), &state) != 0) {
-            return false;
-        }
-        fchmod(folder.Get(), (state.st_mode & 07000) | a_mode); // keeps an inherited setgid bit
-    }
-    // Some file systems don't support RENAME_NOREPLACE. Use rename there, which replaces a_path
-    // only if it is an empty folder.
-    if (renameat2(AT_FDCWD, a_temporaryPath.c_str(), AT_FDCWD, a_path.c_str(), RENAME_NOREPLACE) ==
-            0 ||
-        ((errno == EINVAL || errno == ENOSYS) &&
-         rename(a_temporaryPath.c_str(), a_path.c_str()) == 0)) {
-        return true;
-    }
-    const int error = errno;
-    rmdir(a_temporaryPath.c_str());
-    errno = error;
-    return false;
-}
-
-bool OsCreateFolderWithMode(const std::string& a_path, mode_t a_mode)
-{
-    static std::atomic<unsigned> s_count{0};
-    constexpr int tries = 3; // another process may delete the temporary folder, so try again
-    const std::string front =
-        a_path.substr(0, a_path.rfind('/') + 1) + '.' + std::to_string(getpid()) + '.';
-    struct stat state = {};
-    for (int i = 0; i < tries && lstat(a_path.c_str(), &state) != 0; ++i) {
-        if (CreateFolderAtomically(front + std::to_string(++s_count) + ".new", a_path, a_mode)) {
-            return true;
-        }
-        if (errno != EEXIST && errno != ENOENT) {
-            return false;
-        }
-    }
-    errno = lstat(a_path.c_str(), &state) == 0 ? EEXIST : errno;
-    return false;
 }

@@ -59,6 +59,8 @@ inline bool OsWriteAll(int a_fd, const void* a_data, size_t a_count)
     return true;
 }
 
+// Returns a path that leads to the open file or folder, even if it was renamed or replaced.
+std::string OsGetPathOfFd(const OsFd& a_file);
 // Returns whether a_path is in a shared folder, that is, whether a_path contains the configured
 // root path, such as /var/morva.
 bool OsIsInSharedFolder(std::string_view a_path);
@@ -68,10 +70,6 @@ mode_t OsGetSharedFileMode();
 // Does nothing if the file isn't in a shared folder. Never makes a .buttons file of root writable
 // for other users (see OsIsScannerButtonsFile).
 void OsSetSharedFileMode(std::string_view a_path, int a_fd);
-// Creates a folder with the permissions a_mode, regardless of the umask of the process. Other
-// processes never see the folder without these permissions. On failure returns false and sets
-// errno, also if the folder already exists.
-bool OsCreateFolderWithMode(const std::string& a_path, mode_t a_mode = 0777);
 // Returns whether the file has the extension ".buttons". Such a file contains programs that a
 // service starts with the rights of the file's owner. So a user who saves the file must become its
 // owner.

@@ -1,4 +1,4 @@
-// Opens files and checks the owners of the symbolic links in their paths.
+// Opens files, and checks the owners of the files, folders and symbolic links in their paths.
 
 #include "os/base/os_openfile.h"
 
@@ -10,25 +10,38 @@
 #include <sys/syscall.h>
 
 #include "os/base/os_coslog.h"
+#include "os/base/os_fileactions.h"
 
 namespace {
 
-std::string GetParentFolder(const std::string& a_path)
+bool IsOurs(const struct stat& a_state)
 {
-    const size_t slash = a_path.rfind('/');
-    return slash == std::string::npos ? "./" : a_path.substr(0, slash + 1);
+    return a_state.st_uid == 0 || a_state.st_uid == geteuid();
 }
 
-// Returns true if any user could have created a link in a_folder: all users can write to a_folder,
-// or can replace a folder that leads to it. a_folder must end with a slash.
-bool IsOpenToAll(const std::string& a_folder)
+bool CanOthersWrite(const struct stat& a_state)
 {
+    return (a_state.st_mode & (S_IWGRP | S_IWOTH)) != 0;
+}
+
+// Returns true if other users can create links in a_folder, because they can write to it or replace
+// a folder that leads to it. a_folder must end with a slash.
+bool IsOpenToOthers(const std::string& a_folder)
+{
+    bool isSticky = false;
     for (size_t end = a_folder.find('/'); end != std::string::npos;
          end = a_folder.find('/', end + 1)) {
         struct stat folder = {};
-        const bool isWritable =
-            stat(a_folder.substr(0, end + 1).c_str(), &folder) == 0 && (folder.st_mode & S_IWOTH);
-        if (isWritable && (end + 1 == a_folder.size() || (folder.st_mode & S_ISVTX) == 0)) {
+        if (stat(a_folder.substr(0, end + 1).c_str(), &folder) != 0) {
+            continue;
+        }
+        if (isSticky && !IsOurs(folder)) {
+            return true;
+        }
+        // In a folder with the sticky bit, other users can create folders, but not replace them.
+        const bool isWritable = CanOthersWrite(folder);
+        isSticky = isWritable && (folder.st_mode & S_ISVTX) != 0;
+        if (isWritable && (end + 1 == a_folder.size() || !isSticky)) {
             return true;
         }
     }
@@ -47,15 +60,16 @@ public:
         if (lstat(a_path.c_str(), &link) != 0 || !S_ISLNK(link.st_mode)) {
             return; // there is no link, which is the usual case
         }
-        m_folder = GetParentFolder(a_path);
+        m_folder = OsGetParentFolder(a_path);
         m_link = OsFd(open(a_path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
         if (!m_link || fstat(m_link.Get(), &link) != 0 || !S_ISLNK(link.st_mode)) {
             m_link.Reset();
         }
-        m_isUntrusted = link.st_uid != 0 && link.st_uid != geteuid() && IsOpenToAll(m_folder);
+        m_isOurs = ::IsOurs(link);
     }
     explicit operator bool() const { return static_cast<bool>(m_link); }
-    bool IsUntrusted() const { return m_isUntrusted; }
+    bool IsOurs() const { return m_isOurs; } // the link belongs to root or to this user
+    bool IsUntrusted() const { return !m_isOurs && IsOpenToOthers(m_folder); }
     std::string GetTarget() const
     {
         char target[PATH_MAX];
@@ -67,7 +81,7 @@ public:
 private:
     std::string m_folder;
     OsFd m_link;
-    bool m_isUntrusted = false;
+    bool m_isOurs = false;
 };
 
 // Returns whether a path is below /proc. Links there can lead to objects without a path, such as
@@ -115,60 +129,80 @@ bool OsHasUntrustedSymlink(std::string a_path, std::string* a_target)
     return isForeign;
 }
 
+// Opens a file or folder in an open folder. If a_name is a symbolic link, sets errno to ELOOP.
+static OsFd OpenInFolder(const OsFd& a_folder, const std::string& a_name, int a_flags,
+                         mode_t a_mode = 0)
+{
+    const char* const name = a_name.empty() ? "." : a_name.c_str();
+    struct stat state = {};
+    if (fstatat(a_folder.Get(), name, &state, AT_SYMLINK_NOFOLLOW) == 0 && S_ISLNK(state.st_mode)) {
+        errno = ELOOP;
+        return {};
+    }
+    return OsFd(openat(a_folder.Get(), name, a_flags | O_NOFOLLOW | O_CLOEXEC, a_mode));
+}
+
+// Opens a path that contains no symbolic links. If there is one, sets errno to ELOOP.
+static OsFd OpenWithoutLinks(const std::string& a_path, int a_flags, mode_t a_mode)
+{
+    open_how how = {};
+    // Unlike open(), openat2() doesn't add O_LARGEFILE by itself.
+    const int size = (a_flags & O_PATH) != 0 ? 0 : O_LARGEFILE;
+    how.flags = static_cast<unsigned>(a_flags | O_CLOEXEC | size);
+    how.mode = (a_flags & O_CREAT) != 0 ? a_mode : 0;
+    how.resolve = RESOLVE_NO_SYMLINKS;
+    OsFd file(static_cast<int>(syscall(SYS_openat2, AT_FDCWD, a_path.c_str(), &how, sizeof how)));
+    if (file || (errno != ENOSYS && errno != EPERM)) {
+        return file;
+    }
+    // openat2() may be unavailable. Open one folder after the other instead.
+    OsFd folder(open(a_path.starts_with('/') ? "/" : ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    size_t start = 0;
+    for (size_t end = 0; folder && (end = a_path.find('/', start)) != std::string::npos;
+         start = end + 1) {
+        folder = OpenInFolder(folder, a_path.substr(start, end - start), O_PATH | O_DIRECTORY);
+    }
+    return folder ? OpenInFolder(folder, a_path.substr(start), a_flags, a_mode) : OsFd();
+}
+
 // Creates an empty file in a shared folder, with the right permissions from the start. Does nothing
 // on file systems that don't support O_TMPFILE.
 static void CreateSharedFile(const std::string& a_path)
 {
-    const OsFd folder = OsOpenFile(GetParentFolder(a_path), O_PATH | O_DIRECTORY);
+    const OsOpenParent folder(a_path);
     const OsFd file(openat(folder.Get(), ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
     if (file) {
         OsSetSharedFileMode(a_path, file.Get());
-        linkat(AT_FDCWD, ("/proc/self/fd/" + std::to_string(file.Get())).c_str(), folder.Get(),
-               a_path.c_str() + (a_path.rfind('/') + 1), AT_SYMLINK_FOLLOW);
+        linkat(AT_FDCWD, OsGetPathOfFd(file).c_str(), folder.Get(), folder.GetName(),
+               AT_SYMLINK_FOLLOW);
     }
-}
-
-// Deletes a link, so that a new file can be created in its place.
-static bool DeleteSymbolicLink(const std::string& a_path)
-{
-    const OsFd folder = OsOpenFile(GetParentFolder(a_path), O_PATH | O_DIRECTORY);
-    return unlinkat(folder.Get(), a_path.c_str() + (a_path.rfind('/') + 1), 0) == 0;
 }
 
 OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
 {
+    if ((a_flags & O_NOFOLLOW) != 0) {
+        const OsOpenParent folder(a_path);
+        return folder ? OsFd(openat(folder.Get(), folder.GetName(), a_flags | O_CLOEXEC, a_mode))
+                      : OsFd();
+    }
     struct stat old = {};
     const bool isMade = (a_flags & O_CREAT) != 0;
     if (isMade && (a_flags & O_EXCL) == 0 && OsIsInSharedFolder(a_path) &&
         lstat(a_path.c_str(), &old) != 0) {
         CreateSharedFile(a_path);
     }
-    open_how how = {};
-    // Unlike open(), openat2() doesn't add O_LARGEFILE by itself.
-    const int size = (a_flags & O_PATH) != 0 ? 0 : O_LARGEFILE;
-    how.flags = static_cast<unsigned>(a_flags | O_CLOEXEC | size);
-    how.mode = isMade ? a_mode : 0;
-    how.resolve = RESOLVE_NO_SYMLINKS;
-    const auto openPlain = [&how](const std::string& a_place) {
-        return OsFd(
-            static_cast<int>(syscall(SYS_openat2, AT_FDCWD, a_place.c_str(), &how, sizeof how)));
-    };
-    OsFd file = openPlain(a_path);
-    const bool isUnknown = !file && (errno == ENOSYS || errno == EPERM); // openat2() unavailable
-    if (file || (errno != ELOOP && !isUnknown)) {
+    OsFd file = OpenWithoutLinks(a_path, a_flags, a_mode);
+    if (file || errno != ELOOP) {
         return file;
     }
     std::string place = a_path;
     size_t end = 0;
-    if (!ResolveTrustedLinks(&place, &end) &&
-        !(isMade && end == place.size() && DeleteSymbolicLink(place))) {
+    if (!ResolveTrustedLinks(&place, &end) && !(isMade && end == place.size() && OsUnlink(place))) {
         LogUntrustedLink(place.substr(0, end));
         return file;
     }
-    if (!isUnknown && !IsInProc(place)) {
-        // `place` now contains no links. If another user creates a new one, openPlain fails.
-        return openPlain(place);
-    }
-    const int follow = IsInProc(place) ? 0 : O_NOFOLLOW;
-    return OsFd(open(place.c_str(), a_flags | follow | O_CLOEXEC, a_mode));
+    // `place` now contains no links, except in /proc. If another user creates a new one,
+    // OpenWithoutLinks fails.
+    return IsInProc(place) ? OsFd(open(place.c_str(), a_flags | O_CLOEXEC, a_mode))
+                           : OpenWithoutLinks(place, a_flags, a_mode);
 }

@@ -1,5 +1,8 @@
-// Opens files without following untrusted symbolic links. In a folder that all users can write, any
-// user can create a link that leads a program with more rights to another file.
+// Opens files without following untrusted symbolic links, and tells which files can be trusted. In
+// a folder that all users can write to, any user can create a link that leads a program with more
+// rights to another file, and can replace or move the files of others.
+//
+// To delete, rename or create other things in such a folder, use os/base/os_fileactions.h.
 
 #pragma once
 
@@ -8,8 +11,8 @@
 #include "os/base/os_fd.h"
 
 // Opens a file like open(), with O_CLOEXEC, but doesn't follow untrusted symbolic links. A link is
-// untrusted if it is in or below a folder that all users can write to, unless it belongs to root or
-// to the user of this process.
+// untrusted if another user could have created it, because he can write to its folder or replace
+// this folder. The links of root and of the user of this process are always trusted.
 //
 // On failure returns an empty OsFd and sets errno. If a_path contains an untrusted link, errno is
 // EACCES. Exception: if a_path itself is the untrusted link, O_CREAT without O_EXCL replaces the

@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 
 #include "os/base/os_coslog.h"
+#include "os/base/os_openfile.h"
 #include "os/config/os_coscfg.h"
 
 namespace {
@@ -50,7 +51,7 @@ bool IsLogFileInFolder(const std::string& a_rootFolder, const std::string& a_pat
 
 OsFd OpenLogFileInFolder(const std::string& a_rootFolder, const std::string& a_path)
 {
-    OsFd folder(open(a_rootFolder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    OsFd folder = OsOpenFile(a_rootFolder, O_PATH | O_DIRECTORY);
     size_t start = a_rootFolder.size() + 1;
     for (size_t end = a_path.find('/', start); folder && end != std::string::npos;
          start = end + 1, end = a_path.find('/', start)) {

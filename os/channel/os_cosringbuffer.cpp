@@ -12,6 +12,7 @@
 #include <unistd.h>
 
 #include "os/base/memory/os_cosmem.h"
+#include "os/base/os_fileactions.h"
 #include "os/file/os_cosfile.h"
 #include "os/process/os_cosprocess.h"
 #include "os/process/os_costhread.h"
@@ -52,7 +53,7 @@ EOSSTS COsRingBuffer::Create(const char* a_path, size_t a_size)
         return OS_STS_BADARGUMENT;
     }
     // Remove an old file with this name. A process that still uses it can continue to do so.
-    unlink(a_path);
+    OsUnlink(a_path);
     const size_t size = std::bit_ceil(a_size);
     const size_t total = sizeof(OsRingHeader) + size;
     m_header = static_cast<OsRingHeader*>(memory->SharedAlloc(OS_SHAREDALLOC_TEMPORARY, a_path,

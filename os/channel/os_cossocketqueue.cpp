@@ -14,6 +14,8 @@
 #include <unistd.h>
 
 #include "os/base/os_coslog.h"
+#include "os/base/os_fileactions.h"
+#include "os/base/os_openfile.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_tidy.h"
 
@@ -31,7 +33,7 @@ const char* GetQueueName(const std::string& a_notePath)
 void DeleteQueueName(const std::string& a_notePath)
 {
     if (mq_unlink(GetQueueName(a_notePath)) == 0 || errno == ENOENT) {
-        unlink(a_notePath.c_str());
+        OsUnlink(a_notePath);
     }
 }
 
@@ -43,8 +45,7 @@ int OpenQueue(const std::string& a_notePath, int a_access, size_t a_messageSize,
     const char* const name = GetQueueName(a_notePath);
     const int flags = a_access | O_NONBLOCK | O_CLOEXEC;
     if (a_create) {
-        const OsFd note(
-            open(a_notePath.c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666));
+        OsOpenFile(a_notePath, O_WRONLY | O_CREAT, 0666);
     }
     const int queue = a_create ? mq_open(name, flags | O_CREAT | O_EXCL, 0777, &attributes)
                                : mq_open(name, flags);
@@ -52,7 +53,7 @@ int OpenQueue(const std::string& a_notePath, int a_access, size_t a_messageSize,
         const bool isSomebodyElses = errno == EEXIST;
         OS_LOG_ERROR("mq_open failed...<%s> %ld", name, attributes.mq_maxmsg);
         if (a_create && !isSomebodyElses) {
-            unlink(a_notePath.c_str());
+            OsUnlink(a_notePath);
         }
     }
     return queue;

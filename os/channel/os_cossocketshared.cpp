@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "os/base/os_coslog.h"
+#include "os/base/os_fileactions.h"
 
 namespace {
 
@@ -40,7 +41,7 @@ bool OpenEvent(COsSync& a_event, const std::string& a_name, bool a_create)
 EOSSTS COsSocketShared::OpenConnectionFiles(bool a_create)
 {
     if (a_create) {
-        const auto remove = [](const OsFolderEntry& a_entry) { unlink(a_entry.path.c_str()); };
+        const auto remove = [](const OsFolderEntry& a_entry) { OsUnlink(a_entry.path); };
         RemoveFilesOfEndedServers(GetConnectionFolder(), remove);
         RemoveFilesOfEndedServers(GetSharedFolder(), [remove](const OsFolderEntry& a_entry) {
             if (a_entry.name.find(s_eventNamePart) != std::string::npos) {
@@ -69,7 +70,7 @@ EOSSTS COsSocketShared::OpenConnectionFiles(bool a_create)
 void COsSocketShared::UnlinkFileAndEvents(Direction& a_direction, const std::string& a_fileName)
 {
     if (!a_fileName.empty()) {
-        unlink((GetConnectionFolder() + "/" + a_fileName).c_str());
+        OsUnlink(GetConnectionFolder() + "/" + a_fileName);
         a_direction.canReadEvent.EventRemoveName();
         a_direction.canWriteEvent.EventRemoveName();
     }

@@ -5,10 +5,13 @@
 #include <cerrno>
 #include <cstring>
 #include <dirent.h>
+#include <fcntl.h>
 #include <memory>
 #include <sys/stat.h>
 #include <vector>
 
+#include "os/base/os_fileactions.h"
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
@@ -77,6 +80,15 @@ EOSSTS OsCopyToFileInfo(const OsFileProperties& a_file, OsFileInfo* a_info)
     return OS_STS_SUCCESS;
 }
 
+// Opens a folder like opendir(), but doesn't follow untrusted links. Only the system creates links
+// in /sys, and the tests simulate this folder by replacing opendir().
+static DIR* OpenFolder(const std::string& a_path)
+{
+    return a_path.starts_with("/sys/")
+               ? opendir(a_path.c_str())
+               : OsOpenFolderToRead(OsOpenFile(a_path, O_RDONLY | O_DIRECTORY));
+}
+
 static void CloseFolder(OsFileInfo* a_info)
 {
     if (a_info->folder != nullptr) {
@@ -113,7 +125,7 @@ static EOSSTS FindFirstMatch(const std::string& a_pathPattern, OsFileInfo* a_inf
         return OS_STS_FILENOTFOUND;
     }
     OS_LOG_DEBUG("FindFirst...<%s> <%s>", a_info->fullPath, a_info->pattern);
-    a_info->folder = opendir(a_info->fullPath);
+    a_info->folder = OpenFolder(a_info->fullPath);
     if (a_info->folder == nullptr) {
         OS_LOG_DEBUG("opendir failed...<%s>", a_info->fullPath);
         return OS_STS_FILENOTFOUND;
@@ -192,7 +204,7 @@ OS_CATCH(false)
 
 EOSSTS OsListFolder(const std::string& a_folder, std::vector<OsFolderEntry>* a_entries)
 {
-    const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(a_folder.c_str()), closedir);
+    const std::unique_ptr<DIR, int (*)(DIR*)> folder(OpenFolder(a_folder), closedir);
     if (folder == nullptr) {
         const EOSSTS status = OsStatusFromErrno(errno);
         OS_LOG_DEBUG("opendir failed...<%s>", a_folder.c_str());

@@ -3,6 +3,7 @@
 // descriptor of the same file.
 
 #include "os/base/os_deadline.h"
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_strgive.h"
 #include "os/file/os_cosfileimpl.h"
 
@@ -105,9 +106,8 @@ EOSSTS COsFileImpl::Unlock(uint32_t a_offset, uint32_t a_length)
 void COsFileImpl::PreventLockInheritance()
 {
     ReleaseLocks();
-    const std::string path = "/proc/self/fd/" + std::to_string(m_file.Get());
     const OsBlockForkScope alone;
-    OsFd file(open(path.c_str(), (fcntl(m_file.Get(), F_GETFL) & O_ACCMODE) | O_CLOEXEC));
+    OsFd file = OsOpenFile(OsGetPathOfFd(m_file), fcntl(m_file.Get(), F_GETFL) & O_ACCMODE);
     if (file) {
         m_file = std::move(file);
     }

@@ -1,6 +1,7 @@
 // The part of COsFileImpl that opens, reads and writes files. Data is written directly to the file
 // descriptor, without a buffer, so that other processes can read it immediately.
 
+#include "os/base/os_fileactions.h"
 #include "os/file/os_cosfileimpl.h"
 
 #include <cerrno>
@@ -137,7 +138,7 @@ EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a
 EOSSTS COsFileImpl::Close()
 {
     if (m_isDeletedAtClose && IsStillAtPath()) {
-        unlink(m_path.c_str());
+        OsUnlink(m_path);
     }
     m_isDeletedAtClose = false;
     ReleaseLocks();

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <sys/file.h>
 
+#include "os/base/os_fileactions.h"
 #include "os/base/os_openfile.h"
 #include "os/file/os_cosfileimpl.h"
 
@@ -32,10 +33,8 @@ std::string GetPathToReplace(const std::string& a_target, bool a_isFile)
 
 void Remove(const std::string& a_path)
 {
-    std::error_code error;
-    fs::remove_all(a_path, error);
-    if (error) {
-        OS_LOG_ERROR("remove failed...%d <%s>", error.value(), a_path.c_str());
+    if (!OsRemoveAll(a_path)) {
+        OS_LOG_ERROR("remove failed...%d <%s>", errno, a_path.c_str());
     }
 }
 
@@ -43,8 +42,7 @@ void Remove(const std::string& a_path)
 // undo the renaming of the file.
 void FlushParentFolder(const std::string& a_filePath)
 {
-    const OsFd folder(
-        open(OsSplitPath(a_filePath).first.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const OsFd folder = OsOpenFile(OsSplitPath(a_filePath).first, O_RDONLY | O_DIRECTORY);
     fsync(folder.Get());
 }
 
@@ -77,7 +75,7 @@ bool IsTemporaryNameOfTarget(const std::string& a_name, const std::string& a_pre
 // running process has locked it.
 OsFd Lock(const std::string& a_path)
 {
-    OsFd file(open(a_path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    OsFd file = OsOpenFile(a_path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
     return file && flock(file.Get(), LOCK_EX | LOCK_NB) == 0 ? std::move(file) : OsFd();
 }
 
@@ -130,13 +128,13 @@ void OsUndoInterruptedFolderReplacement(const std::string& a_folder)
         const bool isOld =
             IsTemporaryNameOfTarget(a_entry.name, front) && a_entry.name.ends_with(s_old);
         const OsFd old = isOld ? Lock(a_entry.path) : OsFd();
-        return !old || rename(a_entry.path.c_str(), a_folder.c_str()) != 0;
+        return !old || !OsRename(a_entry.path, a_folder);
     });
 }
 
 OsFileReplacer::~OsFileReplacer()
 {
-    if (!m_temporaryPath.empty() && unlink(m_temporaryPath.c_str()) != 0) {
+    if (!m_temporaryPath.empty() && !OsUnlink(m_temporaryPath)) {
         // m_temporaryPath is a folder. Deleting it can throw an exception.
         OsCatchExceptions([this] { Remove(m_temporaryPath); }, 0);
     }
@@ -182,9 +180,8 @@ EOSSTS OsFileReplacer::CreateTemporary(const std::string& a_target, EOSFILETYPE 
 OsFd OsFileReplacer::CreateEmptyFileOrFolder(const std::string& a_path) const
 {
     if (m_type == OS_FILETYPE_FOLDER) {
-        return OsFd(mkdir(a_path.c_str(), 0777) != 0
-                        ? -1
-                        : open(a_path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        return OsMakeFolder(a_path) ? OsOpenFile(a_path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW)
+                                    : OsFd();
     }
     const mode_t mode = HasOldVersion() ? 0600 : 0666;
     return OsOpenFile(a_path, O_RDWR | O_CREAT | O_EXCL, mode);
@@ -222,15 +219,8 @@ EOSSTS OsFileReplacer::CreateWithUniqueName(bool a_skipCleanup)
 // and the new version.
 bool OsFileReplacer::Rename(bool a_overwrite, bool a_isFlushed) const
 {
-    // Open the folder, because another user could replace it by a link while its path is used.
-    const size_t nameStart = m_targetPath.rfind('/') + 1;
-    const OsFd folder = OsOpenFile(m_targetPath.substr(0, nameStart), O_PATH | O_DIRECTORY);
-    if (!folder) {
-        return false;
-    }
-    const auto rename = [&](unsigned a_flags) {
-        return renameat2(folder.Get(), m_temporaryPath.c_str() + nameStart, folder.Get(),
-                         m_targetPath.c_str() + nameStart, a_flags) == 0;
+    const auto rename = [this](unsigned a_flags) {
+        return OsRename(m_temporaryPath, m_targetPath, a_flags);
     };
     // Not all file systems support flags for renameat2().
     const auto isUnknown = [] { return errno == EINVAL || errno == ENOSYS || errno == EXDEV; };
@@ -258,7 +248,7 @@ bool OsFileReplacer::ReplaceFolder() const
     const std::string aside =
         m_temporaryPath.substr(0, m_temporaryPath.size() - s_new.size()).append(s_old);
     const OsFd old = Lock(m_targetPath);
-    const bool isAside = rename(m_targetPath.c_str(), aside.c_str()) == 0;
+    const bool isAside = OsRename(m_targetPath, aside);
     if (!isAside && errno == EXDEV) {
         Remove(m_targetPath); // the folder belongs to a container image and can't be renamed
     } else if (!isAside && errno != ENOENT) {
@@ -268,7 +258,7 @@ bool OsFileReplacer::ReplaceFolder() const
     // there in the meantime, that folder is replaced, too.
     const auto takePlace = [this](const std::string& a_path) {
         int tries = 10;
-        while (rename(a_path.c_str(), m_targetPath.c_str()) != 0) {
+        while (!OsRename(a_path, m_targetPath)) {
             if ((errno != ENOTEMPTY && errno != EEXIST) || --tries == 0) {
                 return false;
             }

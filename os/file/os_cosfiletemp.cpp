@@ -8,9 +8,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
-#include <unistd.h>
+#include <random>
 
-#include "os/base/os_fd.h"
+#include "os/base/os_fileactions.h"
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 
@@ -36,6 +37,17 @@ EOSSTS COsFile::GetTempDirFromOs(char* a_buffer, size_t a_size)
     return OsStrCopyToBuffer(a_buffer, a_size, isSet ? folder : "/tmp");
 }
 
+// Replaces the letters XXXXXX at the end of a path by other letters and digits.
+static std::string ReplaceByRandomLetters(std::string a_path)
+{
+    constexpr std::string_view letters =
+        "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
+    std::random_device random;
+    std::generate(a_path.end() - 6, a_path.end(),
+                  [&] { return letters[random() % letters.size()]; });
+    return a_path;
+}
+
 EOSSTS COsFile::GetTempName(const char* a_folder, char* a_out, const char* a_prefix, size_t a_size)
 try {
     if (a_folder == nullptr || a_out == nullptr || a_prefix == nullptr) {
@@ -53,10 +65,10 @@ try {
     }
     constexpr int tries = 10;
     for (int i = 0; i < tries; ++i) {
-        std::strcpy(a_out, pattern.c_str());
-        const OsFd file(mkostemp(a_out, O_CLOEXEC));
-        if (file) {
-            unlink(a_out);
+        const std::string path = ReplaceByRandomLetters(pattern);
+        if (OsOpenFile(path, O_WRONLY | O_CREAT | O_EXCL, 0600)) {
+            OsUnlink(path);
+            std::strcpy(a_out, path.c_str());
             return OS_STS_SUCCESS;
         }
         OS_LOG_ERROR("mkstemp failed, retrying...<%s>", pattern.c_str());

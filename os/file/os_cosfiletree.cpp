@@ -1,12 +1,11 @@
 // Functions that create folders, delete files and folders, and set their permissions.
 
+#include "os/base/os_fileactions.h"
 #include "os/file/os_cosfileimpl.h"
 
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
-#include <fcntl.h>
-#include <filesystem>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -105,13 +104,7 @@ static EOSSTS DeleteFileOrFolder(const std::string& a_path, EOSFILETYPE a_type, 
     if ((!isFolder && a_type != OS_FILETYPE_FILE) || GetFileType(a_path) != a_type) {
         return OS_STS_FAILED;
     }
-    std::error_code error;
-    if (isFolder && a_recurse) {
-        std::filesystem::remove_all(a_path, error);
-    } else {
-        std::filesystem::remove(a_path, error);
-    }
-    if (error) {
+    if (!(isFolder && a_recurse ? OsRemoveAll(a_path) : OsRemove(a_path))) {
         OS_LOG_DEBUG("%s failed...%s", isFolder ? "RemoveDirectory" : "DeleteFile", a_path.c_str());
         return OS_STS_FAILED;
     }
@@ -128,20 +121,12 @@ try {
     const bool recurse = a_recurse != OS_BOOL_FALSE;
     if (a_pattern) {
         const auto [folder, pattern] = OsSplitPath(name);
-        // Delete only in the folder that is opened here. Another user may replace it by a link.
-        const OsFd opened = OsOpenFile(folder, O_PATH | O_DIRECTORY);
         std::vector<OsFolderEntry> entries;
         std::ignore = OsListFolder(folder, &entries); // a missing folder contains no match
         for (const OsFolderEntry& entry : entries) {
-            if (COsString::StrWildCmp(pattern.c_str(), entry.name.c_str()) != 0) {
-                continue;
-            }
-            // After an error, continue with the next file.
-            if (a_type != OS_FILETYPE_FILE) {
+            if (COsString::StrWildCmp(pattern.c_str(), entry.name.c_str()) == 0) {
+                // After an error, continue with the next file.
                 std::ignore = DeleteFileOrFolder(entry.path, a_type, recurse);
-            } else if (GetFileType(entry.path) == OS_FILETYPE_FILE) {
-                OS_LOG_DEBUG("Delete: <%s> %d %d", entry.path.c_str(), a_type, recurse);
-                unlinkat(opened.Get(), entry.name.c_str(), 0);
             }
         }
         return OS_STS_SUCCESS;
@@ -189,7 +174,7 @@ EOSSTS OsSetFileAccess(const std::string& a_path, EOSFILEACCESS a_access, bool a
     // A folder also needs the execute permission, otherwise the files in it can't be opened.
     const mode_t readOnly = isFolder ? 0555 : 0444;
     const mode_t mode = a_access == OS_FILEACCESS_READ ? readOnly : 0770;
-    return chmod(a_path.c_str(), mode) == 0 ? OS_STS_SUCCESS : OS_STS_FAILED;
+    return OsSetPermissions(a_path, mode) ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
 EOSSTS COsFile::SetFileAccess(const char* a_path, EOSFILEACCESS a_access, bool a_recurse, int)

@@ -1,5 +1,6 @@
 // Functions that read, write, copy and move complete files.
 
+#include "os/base/os_fileactions.h"
 #include "os/base/os_openfile.h"
 #include "os/base/text/os_strgive.h"
 #include "os/file/os_cosfileimpl.h"
@@ -218,7 +219,7 @@ try {
     if (!AreBothPathsSet(a_old, a_new)) {
         return OS_STS_BADARGUMENT;
     }
-    if (rename(a_old, a_new) != 0) {
+    if (!OsRename(a_old, a_new)) {
         OS_LOG_ERROR("rename failed...%d <%s> <%s>", errno, a_old, a_new);
         return OS_STS_FAILED;
     }

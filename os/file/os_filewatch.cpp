@@ -12,6 +12,7 @@
 #include <sys/stat.h>
 
 #include "os/base/memory/os_cosmem.h"
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"
 #include "os/file/os_cosfileimpl.h"
@@ -175,7 +176,7 @@ static std::optional<uint64_t> HashFileContent(const std::string& a_path)
 {
     // Without O_NONBLOCK, opening a named pipe would wait until another process opens it for
     // writing.
-    const OsFd file(open(a_path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    const OsFd file = OsOpenFile(a_path, O_RDONLY | O_NONBLOCK);
     struct stat state;
     if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
         return std::nullopt;

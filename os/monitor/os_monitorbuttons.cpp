@@ -7,6 +7,7 @@
 #include <unistd.h>
 #include <utility>
 
+#include "os/base/os_fileactions.h"
 #include "os/base/text/os_coslocale.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
@@ -390,7 +391,7 @@ static bool SaveUnprunedCopy(const std::string& a_file, const std::string& a_bef
         return true;
     }
     OsDeleteFile(old);
-    return link(a_file.c_str(), old.c_str()) == 0;
+    return OsCreateHardLink(a_file, old);
 }
 
 // Replaces the content of the .buttons file with a_pruned, or deletes the file if a_pruned is null.

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "os/base/memory/os_cosmem.h"
+#include "os/base/os_fileactions.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
@@ -114,8 +115,7 @@ static bool HasNetworkDevice(const std::string& a_devices)
 static bool RestorePreviousFilter(const std::string& a_pathWithoutExtension)
 {
     const std::string before = a_pathWithoutExtension + s_previousExtension;
-    if (rename(before.c_str(), (a_pathWithoutExtension + ".filter").c_str()) == 0 ||
-        errno == ENOENT) {
+    if (OsRename(before, a_pathWithoutExtension + ".filter") || errno == ENOENT) {
         return true;
     }
     OS_LOG_ERROR("rename failed...%d <%s>", errno, before.c_str());

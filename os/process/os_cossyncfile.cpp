@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include "os/base/os_costime.h"
+#include "os/base/os_fileactions.h"
 #include "os/base/os_openfile.h"
 #include "os/file/os_cosfile.h"
 #include "os/file/os_tidy.h"
@@ -141,7 +142,7 @@ EOSSTS OsSyncFile::Create(const std::string& a_path, EOSSYNCSTRUCT a_structure,
     // Don't reuse the file if all processes that have used it have ended. The mutex in the file may
     // still be locked, for example if the computer was switched off while a process held the mutex.
     Close();
-    unlink(a_path.c_str());
+    OsUnlink(a_path);
 
     OS_LOG_DEBUG("sync>>> creating %s", a_path.c_str());
     const OsFd file = OpenNew(a_path, O_EXCL, m_isPrivate ? 0600 : 0666);
@@ -154,7 +155,7 @@ EOSSTS OsSyncFile::Create(const std::string& a_path, EOSSYNCSTRUCT a_structure,
     if (posix_fallocate(file.Get(), 0, sizeof(OsSyncGroup)) != 0 ||
         Map(file.Get()) != OS_STS_SUCCESS || !m_group->Initialise(a_structure)) {
         OS_LOG_ERROR("sync>>> Create failed...<%s>", a_path.c_str());
-        unlink(a_path.c_str());
+        OsUnlink(a_path);
         return OS_STS_FAILED;
     }
     return OS_STS_SUCCESS;
@@ -185,8 +186,8 @@ EOSSTS OsSyncFile::Open(const std::string& a_path)
 EOSSTS OsSyncFile::CreateHardLink(const std::string& a_linkPath)
 {
     OS_LOG_DEBUG("sync>>> linking <%s> to <%s>", a_linkPath.c_str(), m_path.c_str());
-    unlink(a_linkPath.c_str());
-    if (link(m_path.c_str(), a_linkPath.c_str()) != 0) {
+    OsUnlink(a_linkPath);
+    if (!OsCreateHardLink(m_path, a_linkPath)) {
         OS_LOG_ERROR("sync>>> link failed...<%s> <%s>", a_linkPath.c_str(), m_path.c_str());
         return OS_STS_FAILED;
     }
@@ -199,7 +200,7 @@ void OsSyncFile::Remove(std::string& a_path) const
     struct stat state;
     if (!a_path.empty() && lstat(a_path.c_str(), &state) == 0 && state.st_dev == m_device &&
         state.st_ino == m_inode) {
-        unlink(a_path.c_str());
+        OsUnlink(a_path);
     }
     a_path.clear();
 }

@@ -9,6 +9,7 @@
 
 #include "os/base/os_coslog.h"
 #include "os/base/os_costime.h"
+#include "os/base/os_fileactions.h"
 #include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfgimpl.h"
@@ -270,7 +271,7 @@ try {
     const bool isOpened = S_ISDIR(status.st_mode) && a_access == OS_FILEACCESS_READWRITE;
     const auto& rule = rules[a_access];
     const mode_t mode = isOpened ? 0777 : ((status.st_mode & 07777) | rule.added) & ~rule.removed;
-    if (chmod(a_path, mode) != 0) {
+    if (!OsSetPermissions(a_path, mode)) {
         OS_LOG_DEBUG("chmod failed...<%s>", a_path);
         return OS_STS_FAILED;
     }

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "os/base/os_coslog.h"
-#include "os/base/os_fd.h"
+#include "os/base/os_openfile.h"
 #include "os/file/os_cosfile.h"
 #include "os/file/os_tidy.h"
 #include "os/process/os_costhread.h"
@@ -51,8 +51,7 @@ fs::path FindEnclosingLogFolder(fs::path a_path)
 
 OsFd OpenLockFile(const fs::path& a_logFolder, int a_openFlags)
 {
-    const int flags = O_RDWR | O_CLOEXEC | O_NOFOLLOW | a_openFlags;
-    return OsFd(open((a_logFolder / "log.lock").c_str(), flags, 0666));
+    return OsOpenFile(a_logFolder / "log.lock", O_RDWR | O_NOFOLLOW | a_openFlags, 0666);
 }
 
 // Returns whether the lock file is less than a minute old. A process that is just starting may have

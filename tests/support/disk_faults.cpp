@@ -71,15 +71,15 @@ extern "C" int renameat2(int a_fromFolder, const char* a_from, int a_toFolder, c
         errno = EINVAL;
         return -1;
     }
+    if (s_renamesBeforeCall >= 0 && s_renamesBeforeCall-- == 0) {
+        s_beforeNextRename();
+    }
     return static_cast<int>(
         syscall(SYS_renameat2, a_fromFolder, a_from, a_toFolder, a_to, a_flags));
 }
 
 extern "C" int rename(const char* a_from, const char* a_to)
 {
-    if (s_renamesBeforeCall >= 0 && s_renamesBeforeCall-- == 0) {
-        s_beforeNextRename();
-    }
     return renameat2(AT_FDCWD, a_from, AT_FDCWD, a_to, 0);
 }
 

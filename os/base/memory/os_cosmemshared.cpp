@@ -10,6 +10,7 @@
 
 #include "os/base/memory/os_cosmemimpl.h"
 #include "os/base/os_cfgvalue.h"
+#include "os/base/os_fileactions.h"
 #include "os/base/os_openfile.h"
 #include "os/base/text/os_cosstring.h"
 
@@ -191,7 +192,7 @@ void* COsMemImpl::SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, siz
     block.details = CreateSharedBlockDetails(a_openMode, a_path, a_options);
     if (!MapSharedBlock(block, a_openMode, a_offset, a_mappedSize, a_options)) {
         if (block.details->isTemporary && block.details->file) {
-            unlink(a_path);
+            OsUnlink(a_path);
         }
         LogFailedAllocation(a_caller);
         return nullptr;
@@ -252,7 +253,7 @@ void COsMemImpl::UnmapSharedBlock(OsMemBlock& a_block)
 {
     const OsMemExtraData& details = *a_block.details;
     if (details.isTemporary) {
-        unlink(details.name.c_str());
+        OsUnlink(details.name);
     }
     munmap(details.window.pages, details.window.mapped);
     if (details.isCutAtRelease && !TruncateFile(details.file.Get(), a_block.size)) {

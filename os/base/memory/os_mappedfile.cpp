@@ -3,19 +3,15 @@
 #include "os/base/memory/os_mappedfile.h"
 
 #include <cstdint>
-#include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <tuple>
 #include <unistd.h>
 
-#include "os/base/os_fd.h"
-
-OsMappedFile::OsMappedFile(const char* a_path, bool a_isReadAtOnce)
+OsMappedFile::OsMappedFile(const OsFd& a_file, bool a_isReadAtOnce)
 {
-    const OsFd file(open(a_path, O_RDONLY | O_CLOEXEC));
     struct stat state = {};
-    if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
+    if (!a_file || fstat(a_file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
         return;
     }
     const size_t size = static_cast<size_t>(state.st_size);
@@ -24,7 +20,7 @@ OsMappedFile::OsMappedFile(const char* a_path, bool a_isReadAtOnce)
     }
     if (size > 0) {
         const int flags = MAP_PRIVATE | (a_isReadAtOnce ? MAP_POPULATE : 0);
-        void* const pages = mmap(nullptr, size, PROT_READ, flags, file.Get(), 0);
+        void* const pages = mmap(nullptr, size, PROT_READ, flags, a_file.Get(), 0);
         if (pages == MAP_FAILED) {
             return;
         }

@@ -2,7 +2,10 @@
 
 #pragma once
 
+#include <fcntl.h>
 #include <string_view>
+
+#include "os/base/os_openfile.h"
 
 // The content of a file. If the file doesn't exist or can't be read, the object is false and the
 // content is empty. That isn't logged, because files can be deleted at any time.
@@ -10,7 +13,11 @@ class OsMappedFile {
 public:
     // With a_isReadAtOnce = true, the complete file is read immediately. This is faster if all of
     // the content is needed.
-    explicit OsMappedFile(const char* a_path, bool a_isReadAtOnce = false);
+    explicit OsMappedFile(const char* a_path, bool a_isReadAtOnce = false)
+        : OsMappedFile(OsOpenFile(a_path, O_RDONLY), a_isReadAtOnce)
+    {
+    }
+    explicit OsMappedFile(const OsFd& a_file, bool a_isReadAtOnce = false);
     ~OsMappedFile();
     OsMappedFile(const OsMappedFile&) = delete;
     OsMappedFile& operator=(const OsMappedFile&) = delete;

@@ -30,7 +30,7 @@ OsIniFolderLock::OsIniFolderLock(const std::string& a_iniPath)
         realpath(a_iniPath.c_str(), resolved) == nullptr ? a_iniPath : resolved;
     const size_t slash = file.rfind('/');
     const std::string folder = slash == std::string::npos ? "." : file.substr(0, slash + 1);
-    m_folder = OsFd(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    m_folder = OsOpenFile(folder, O_RDONLY | O_DIRECTORY);
     if (!m_folder) {
         // A folder that can't be opened can't be locked, either. Report success, so that the caller
         // continues without the lock.

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "os/base/os_fileactions.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_cfgsecret.h"
@@ -249,7 +250,7 @@ EOSSTS OsFilePackageData::Create(const char* a_package, bool a_overwrite)
         return status;
     }
     for (const std::string& file : m_filesToDelete) {
-        if (unlink(file.c_str()) != 0) {
+        if (!OsUnlink(file)) {
             OS_LOG_ERROR("DeleteFile failed...%s", file.c_str());
         }
     }

@@ -5,6 +5,8 @@
 #include <fcntl.h>
 #include <filesystem>
 
+#include "os/base/os_fileactions.h"
+#include "os/base/os_openfile.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfileimpl.h"
 #include "os/file/os_cosfilesuccessor.h"
@@ -82,6 +84,18 @@ void PackageContentList::AddEntry(const OsPackageEntry& a_entry, uint64_t a_offs
     }
 }
 
+// Creates a folder and its missing parent folders, with the default permissions of this process.
+// Returns false and sets errno if the folder doesn't exist afterwards.
+bool CreateFolders(const fs::path& a_folder)
+{
+    std::error_code missing;
+    if (a_folder.empty() || fs::is_directory(a_folder, missing)) {
+        return true;
+    }
+    return CreateFolders(a_folder.parent_path()) &&
+           (OsMakeFolder(a_folder) || fs::is_directory(a_folder, missing));
+}
+
 class Unpackager {
 public:
     Unpackager(const fs::path& a_folder, bool a_keepExistingFolder,
@@ -126,12 +140,12 @@ EOSSTS Unpackager::UnpackFolder(const fs::path& a_path, const OsPackageEntry& a_
         }
     }
     const fs::path path = GetTemporaryPath(a_path);
-    fs::create_directories(path, error); // with the default permissions of this process
-    if (error) {
+    if (!CreateFolders(path)) {
+        const int reason = errno;
         OS_LOG_ERROR("OsFileCreateDirectory failed...<%s>", a_path.c_str());
-        return OsPathExists(path) ? OS_STS_ALREADYEXISTS : OsStatusFromErrno(error.value());
+        return OsPathExists(path) ? OS_STS_ALREADYEXISTS : OsStatusFromErrno(reason);
     }
-    const OsFd folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const OsFd folder = OsOpenFile(path, O_RDONLY | O_DIRECTORY);
     if (COsFileImpl::SetTimes(folder.Get(), &a_entry.accessed, &a_entry.modified) !=
         OS_STS_SUCCESS) {
         OS_LOG_ERROR("SetFileTimes failed...<%s>", a_path.c_str());
@@ -143,10 +157,9 @@ EOSSTS Unpackager::UnpackFile(const fs::path& a_path, const OsPackageEntry& a_en
 {
     // Create the folder of the file, because the package may contain no entry for this folder. If
     // this fails, the file can't be created, either.
-    std::error_code ignored;
-    fs::create_directories(a_path.parent_path(), ignored);
+    CreateFolders(a_path.parent_path());
     // Delete an existing file first, because it may be write-protected or a symbolic link.
-    unlink(a_path.c_str());
+    OsUnlink(a_path);
     uint64_t written = 0;
     EOSSTS status = a_entry.size == 0
                         ? m_progress.EndFile()

@@ -9,6 +9,7 @@
 #include <cstring>
 
 #include "os/base/os_bytes.h"
+#include "os/base/os_fileactions.h"
 #include "os/base/text/os_strlower.h"
 
 namespace {
@@ -306,7 +307,7 @@ EOSSTS OsFileCompressor::Decompress(const char* a_output, uint64_t* a_written, C
         status = a_progress.EndFile();
     }
     if (status != OS_STS_SUCCESS) {
-        unlink(a_output);
+        OsUnlink(a_output);
         return status;
     }
     *a_written = job.written;

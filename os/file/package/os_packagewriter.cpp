@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "os/base/os_fileactions.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
@@ -12,7 +13,7 @@ namespace fs = std::filesystem;
 OsPackageWriter::~OsPackageWriter()
 {
     if (m_hasCreatedEmptyPackage && m_existingPackage.IsStillAtPath()) {
-        unlink(m_replacer.GetTargetPath().c_str());
+        OsUnlink(m_replacer.GetTargetPath());
     }
 }
 
