@@ -188,11 +188,6 @@ static bool Unpack(const OsXmlDocument& a_list, const OsXmlAtom& a_item,
             bytes = std::strtoull(text.c_str(), nullptr, 10);
         }
     }
-    // If root imported such a file, another user could move it to the folder of the scanner
-    // service, which would start its programs as root.
-    if (OsIsScannerButtonsFile(path)) {
-        return true;
-    }
     const fs::path place = GetTargetPath(a_folder, path);
     if (type == "directory" && !place.empty()) {
         return CreateFolderIfMissing(place);

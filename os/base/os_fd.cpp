@@ -19,9 +19,7 @@ mode_t OsGetSharedFileMode()
     // Any user can write const.ini. So ignore the set-user-ID bit: other users could write a
     // program into the new file, and run it as the user of this process.
     const long mode = OsGetCfgLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, everybody) & everybody;
-    // The new file may contain text from other users. So it must not look like a file that only its
-    // owner can write, because OsReadIniFile and the scanner service trust such files.
-    return static_cast<mode_t>(mode == 0 ? everybody : mode | S_IWGRP);
+    return static_cast<mode_t>(mode == 0 ? everybody : mode);
 }
 
 bool OsIsScannerButtonsFile(std::string_view a_path) { return a_path.ends_with(".buttons"); }

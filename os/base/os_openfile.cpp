@@ -206,3 +206,41 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
     return IsInProc(place) ? OsFd(open(place.c_str(), a_flags | O_CLOEXEC, a_mode))
                            : OpenWithoutLinks(place, a_flags, a_mode);
 }
+
+// Checks the path from the top: if nobody else can change the folders so far, nobody else can
+// replace what the next part of the path leads to.
+bool OsIsProtectedFile(const std::string& a_path, const OsFd& a_file)
+{
+    std::string path = a_path;
+    int links = 40; // maximum number of links, the same as in the Linux kernel
+    bool isSticky = false;
+    bool isClosed = false; // other users can't enter one of the folders so far
+    struct stat part = {};
+    for (size_t end = 0; end < path.size();) {
+        end = std::min(path.find('/', end + 1), path.size());
+        if (const SymbolicLink link{path.substr(0, end)}) {
+            if (!link.IsOurs() || --links == 0) {
+                return false;
+            }
+            path = link.GetTarget() + path.substr(end);
+            end = 0;
+            isSticky = isClosed = false;
+            continue;
+        }
+        // In a folder with the sticky bit, other users can't replace the folders of this user. But
+        // they can move a file of this user there, into which they have written before.
+        if (lstat(path.substr(0, end).c_str(), &part) != 0 || !IsOurs(part)) {
+            return false;
+        }
+        const bool isFolder = S_ISDIR(part.st_mode);
+        const bool canBeMovedHere = isSticky && !isFolder;
+        isSticky = isFolder && CanOthersWrite(part) && (part.st_mode & S_ISVTX) != 0;
+        isClosed = isClosed || (isFolder && (part.st_mode & (S_IXGRP | S_IXOTH)) == 0);
+        if (!isClosed && (canBeMovedHere || (CanOthersWrite(part) && !isSticky))) {
+            return false;
+        }
+    }
+    struct stat opened = {};
+    return a_path.starts_with('/') && fstat(a_file.Get(), &opened) == 0 &&
+           part.st_dev == opened.st_dev && part.st_ino == opened.st_ino;
+}

@@ -26,3 +26,8 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode = 0);
 //
 // If a_target isn't null and there is no such link, *a_target receives the path without any links.
 bool OsHasUntrustedSymlink(std::string a_path, std::string* a_target = nullptr);
+// Returns true if no other user, except root, can change the open file a_file or replace it at its
+// absolute path a_path. Checks the owners and permissions of the file and of all folders that lead
+// to it. The file alone proves nothing: in a folder that others can write to, they can also move a
+// file of this user to a_path, into which they have written before.
+bool OsIsProtectedFile(const std::string& a_path, const OsFd& a_file);

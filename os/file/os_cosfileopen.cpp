@@ -274,6 +274,12 @@ EOSSTS COsFileImpl::GetOwnerUnlessOthersCanWrite(uid_t* a_user) const
                      m_path.c_str());
         return OS_STS_ACCESSDENIED;
     }
+    if (geteuid() == 0 && state.st_uid == 0 && OsIsScannerButtonsFile(m_path) &&
+        !OsIsProtectedFile(m_path, m_file)) {
+        OS_LOG_ERROR("others can replace this file, so root starts none of its programs...<%s>",
+                     m_path.c_str());
+        return OS_STS_ACCESSDENIED;
+    }
     *a_user = state.st_uid;
     return OS_STS_SUCCESS;
 }

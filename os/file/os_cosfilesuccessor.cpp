@@ -288,16 +288,11 @@ bool OsFileReplacer::CopyPermissions() const
     if (!HasOldVersion()) {
         return true;
     }
-    mode_t mode = m_oldState.st_mode;
     if (fchown(m_fd.Get(), m_oldState.st_uid, m_oldState.st_gid) != 0) {
         [[maybe_unused]] const int refused = fchown(m_fd.Get(), -1, m_oldState.st_gid);
-        // The file now belongs to this user, but may still contain text from its old owner. See
-        // OsGetSharedFileMode.
-        const bool isOthers = m_oldState.st_uid != 0 && m_oldState.st_uid != geteuid();
-        mode |= isOthers && OsIsInSharedFolder(m_targetPath) ? S_IWGRP : 0u;
     }
     struct stat state;
-    return fchmod(m_fd.Get(), mode & 07777) == 0 ||
+    return fchmod(m_fd.Get(), m_oldState.st_mode & 07777) == 0 ||
            (fstat(m_fd.Get(), &state) == 0 && state.st_mode == m_oldState.st_mode);
 }
 

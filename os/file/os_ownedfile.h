@@ -13,6 +13,6 @@
 // lock.
 //
 // For security, a process that runs as root can't read a .buttons file of root that other users can
-// write to, because such a file names programs to start.
+// change or replace (see OsIsProtectedFile), because such a file names programs to start.
 EOSSTS OsReadFileAndOwner(const std::string& a_path, int a_lockTimeoutMs, std::string* a_text,
                           uid_t* a_owner);

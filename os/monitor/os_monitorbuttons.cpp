@@ -24,7 +24,6 @@
 #include "os/file/os_ownedfile.h"
 #include "os/file/os_tidy.h"
 #include "os/network/os_pcid.h"
-#include "os/process/os_user.h"
 
 static constexpr const char* s_initialize = "InitializeButtonMonitoring";
 static constexpr const char* s_cleanup = "CleanupButtonMonitoring";
@@ -449,9 +448,6 @@ bool OsMonitorButtons::UpdateOcp(bool a_locksScanner)
     // Other users may not have the right to see the program.
     const bool seesAll = geteuid() == 0 || geteuid() == owner;
     if (seesAll && (!isUsable || buttons != before)) {
-        // Another user may replace the file at any time. The new file must not belong to root then,
-        // because the service would start its programs as root.
-        const OsUserRightsScope rights(owner);
         ReplaceButtonFile(file, before, isUsable ? &buttons : nullptr);
     }
     m_shownButtonsXml.clear();

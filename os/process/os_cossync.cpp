@@ -156,6 +156,9 @@ EOSSTS COsSyncImpl::CheckAndStoreArguments(EOSSYNCMODE a_mode, EOSSYNCTYPE a_typ
         Close();
         return OS_STS_FAILED;
     }
+    if (m_file.IsPrivate()) {
+        m_folder = OsGetPrivateSyncFolder(m_folder);
+    }
     return OS_STS_SUCCESS;
 }
 

@@ -20,11 +20,10 @@ namespace {
 
 OsFd OpenExisting(const std::string& a_path) { return OsOpenFile(a_path, O_RDWR); }
 
-OsFd OpenOwn(const std::string& a_path)
+OsFd OpenPrivate(const std::string& a_path)
 {
     OsFd file = OpenExisting(a_path);
-    struct stat state = {};
-    if (file && (fstat(file.Get(), &state) != 0 || state.st_uid != geteuid())) {
+    if (file && !OsIsProtectedFile(a_path, file)) {
         file.Reset();
         errno = EACCES;
     }
@@ -49,6 +48,21 @@ OsFd OpenLockFile(const std::string& a_path)
 }
 
 } // namespace
+
+std::string OsGetPrivateSyncFolder(const std::string& a_sharedFolder)
+{
+    OsCreateFolderIfMissing(a_sharedFolder);
+    if (OsIsProtectedFile(a_sharedFolder, OsOpenFile(a_sharedFolder, O_PATH | O_DIRECTORY))) {
+        return a_sharedFolder;
+    }
+    // All users can create folders in /dev/shm, but not replace those of others.
+    const std::string folder = "/dev/shm/scancore." + std::to_string(geteuid());
+    struct stat state = {};
+    OsCreateFolderWithMode(folder, 0700);
+    const bool isOurs =
+        lstat(folder.c_str(), &state) == 0 && S_ISDIR(state.st_mode) && state.st_uid == geteuid();
+    return isOurs ? folder : a_sharedFolder;
+}
 
 bool OsSyncFolderLock::Open(const std::string& a_path)
 {
@@ -94,7 +108,7 @@ OsSyncFolderLock::OsSyncFolderLock(const std::string& a_folder)
 
 OsFd OsSyncFile::OpenAllowed(const std::string& a_path) const
 {
-    return m_isPrivate ? OpenOwn(a_path) : OpenExisting(a_path);
+    return m_isPrivate ? OpenPrivate(a_path) : OpenExisting(a_path);
 }
 
 EOSSTS OsSyncFile::Map(int a_fd)
@@ -218,7 +232,7 @@ void OsSyncFile::DeleteAbandonedFiles() const
     OsForEachEntry(m_path.substr(0, m_path.rfind('/')), [beginning](const OsFolderEntry& a_entry) {
         OsSyncFile other;
         other.m_path = a_entry.path;
-        const OsFd file = a_entry.path.starts_with(beginning) ? OpenOwn(a_entry.path) : OsFd();
+        const OsFd file = a_entry.path.starts_with(beginning) ? OpenExisting(a_entry.path) : OsFd();
         if (file && other.Map(file.Get()) == OS_STS_SUCCESS &&
             !other.m_group->IsUsedByRunningProcess()) {
             other.DeleteFile();

@@ -12,6 +12,10 @@
 #include "os/process/os_cossyncgroup.h"
 #include "os/process/os_forkguard.h"
 
+// Returns the folder for the files of private events. This is a_sharedFolder if other users can't
+// write there, and otherwise a folder that only this user can access.
+std::string OsGetPrivateSyncFolder(const std::string& a_sharedFolder);
+
 // Locks the folder with the shared files of events and mutexes, as long as this object exists. Hold
 // this lock while you create, open or delete such a file. The object converts to false if the lock
 // couldn't be acquired within 10 seconds.
@@ -39,11 +43,12 @@ public:
     OsSyncFile& operator=(const OsSyncFile&) = delete;
     ~OsSyncFile() { Close(); }
 
-    // Call this before Create or Open if only processes of this user need the file. Then this
-    // object opens no files of other users, and other users can't open its file. The mutex in the
-    // file contains addresses: with wrong ones, another user could change any memory of this
-    // process.
+    // Call this before Create or Open if only processes of this user need the file. Other users
+    // can't open the new file then, and Open refuses any file that they could have written. The
+    // mutex in the file contains addresses: with wrong ones, another user could change any memory
+    // of this process.
     void MakePrivate() { m_isPrivate = true; }
+    bool IsPrivate() const { return m_isPrivate; }
 
     // Opens the file a_path if a running process uses it. Otherwise, or if a_replacesExisting is
     // true, replaces the file with a new one. a_structure says whether a new file is for a single
@@ -62,8 +67,8 @@ public:
     // Deletes the name that CreateHardLink has added.
     void DeleteHardLink();
     // Deletes files that killed processes have left behind. If this file is called "event_abc12",
-    // for example, deletes all files of this user whose names begin with "event_abc" and that no
-    // running process uses. If the name of this file doesn't end with a number, does nothing.
+    // for example, deletes all files whose names begin with "event_abc" and that no running process
+    // uses. If the name of this file doesn't end with a number, does nothing.
     void DeleteAbandonedFiles() const;
     void Close(); // unmaps the file, but doesn't delete it
 

@@ -47,6 +47,14 @@ bool IsDangerousKey(const std::string& a_key)
     });
 }
 
+// Returns whether this line of const.ini only turns off the settings window or the assistant.
+bool TurnsOffWindow(const std::string& a_key, std::string_view a_value)
+{
+    const std::string key = OsToLower(a_key);
+    return OsToLower(a_value) == "none" &&
+           (key == "forcegui" || key == "forcepellogui" || key == "forcetollmerenui");
+}
+
 // Returns a memory address that an element of a_xml contains as a hexadecimal number.
 template <class T>
 T ReadAddressElement(const char* a_xml, const char* a_element)
@@ -153,8 +161,7 @@ EOSSTS COsCfgImpl::LoadFile(const char* a_path)
     OsIniText(*text, maxSize)
         .ForEachKey([&](const auto& a_section, const auto& a_key, std::string_view a_value) {
             a_value.remove_prefix(std::min(a_value.find_first_not_of(" \t"), a_value.size()));
-            // "none" is no path: it turns off the settings window or the assistant.
-            if (!isProtected && IsDangerousKey(a_key) && OsToLower(a_value) != "none") {
+            if (!isProtected && IsDangerousKey(a_key) && !TurnsOffWindow(a_key, a_value)) {
                 OS_LOG_ERROR("another user could have set this key...<%s> <%s>", a_key.c_str(),
                              a_path);
                 return;

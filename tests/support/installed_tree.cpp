@@ -37,6 +37,13 @@ TemporaryRoot::~TemporaryRoot()
     fs::remove_all(m_root, ignored);
 }
 
+void TemporaryRoot::SetFolderPermissions(const std::string& a_file, unsigned a_permissions) const
+{
+    for (size_t end = m_root.size(); end != std::string::npos; end = a_file.find('/', end + 1)) {
+        chmod(a_file.substr(0, end).c_str(), a_permissions);
+    }
+}
+
 std::string TemporaryRoot::Read(const std::string& a_path)
 {
     std::ifstream file(a_path, std::ios::binary);

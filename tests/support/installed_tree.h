@@ -19,6 +19,9 @@ public:
         return m_root + "/" + a_relativePath;
     }
 
+    // Sets the permissions of all folders that lead to a_file, including the root folder.
+    void SetFolderPermissions(const std::string& a_file, unsigned a_permissions) const;
+
     // Helpers for files. They don't use the library.
     static std::string Read(const std::string& a_path); // empty string if the file is missing
     static void Write(const std::string& a_path, const std::string& a_content);

@@ -51,8 +51,7 @@ std::optional<std::string> OsReadIniFile(const std::string& a_path, size_t a_max
         return std::nullopt;
     }
     if (a_isProtected != nullptr) {
-        *a_isProtected = (state.st_uid == 0 || state.st_uid == geteuid()) &&
-                         (state.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+        *a_isProtected = OsIsProtectedFile(a_path, file);
     }
     std::string content(std::min<uint64_t>(static_cast<uint64_t>(state.st_size), a_maxBytes) + 1,
                         '\0');

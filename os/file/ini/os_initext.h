@@ -66,7 +66,6 @@ private:
 
 // Reads a file, but at most a_maxBytes + 1 bytes. The additional byte shows the caller that the
 // file is larger than a_maxBytes. Returns std::nullopt if the file doesn't exist or can't be read.
-// *a_isProtected receives true if the file belongs to root or to the user of this process, and no
-// other user can write to it.
+// *a_isProtected receives true if no other user, except root, can change or replace the file.
 std::optional<std::string> OsReadIniFile(const std::string& a_path, size_t a_maxBytes,
                                          bool* a_isProtected = nullptr);

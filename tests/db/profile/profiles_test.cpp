@@ -1120,11 +1120,6 @@ TEST_F(Profiles, CanBeExportedAndImported)
     EXPECT_EQ(GetDatabase().GetProfiles().Import(package.c_str(), true, "../x"), DB_STS_FAILED);
     EXPECT_THAT(ListProfiles(), ElementsAre("Default Settings", "Mine*"));
     EXPECT_TRUE(fs::exists(GetFolderPath() / "empty"));
-
-    // Files that name programs for the scanner's buttons aren't imported.
-    TemporaryRoot::Write(package, list("x.buttons", "4"));
-    EXPECT_EQ(GetDatabase().GetProfiles().Import(package.c_str(), false, nullptr), DB_STS_SUCCESS);
-    EXPECT_FALSE(fs::exists(GetFolderPath() / "x.buttons"));
 }
 
 TEST_F(Profiles, RestoreTheirStampGraphic)

@@ -131,7 +131,7 @@ SECOND_PROCESS(ProgramUser)
 TEST_F(Configuration, IgnoresProgramsOfOtherUsers)
 {
     const std::string file = m_config->Get("dsIdentity", "CONST.INI.SHARED");
-    chmod(m_tree.RootPath().c_str(), 0755);
+    m_tree.SetFolderPermissions(file, 0755);
     const auto read = [&](uid_t a_owner, const char* a_program) {
         TemporaryRoot::Write(file, std::string("[dsIdentity]\nForceGUI=") + a_program + "\n");
         EXPECT_EQ(0, chown(file.c_str(), a_owner, a_owner));
@@ -144,26 +144,33 @@ TEST_F(Configuration, IgnoresProgramsOfOtherUsers)
 
     // If the user changes the file, it becomes his own, but the program is still the other user's.
     // Because of the password, the file keeps its permissions.
+    m_tree.SetFolderPermissions(file, 0777);
     TemporaryRoot::Write(file, "[dsIdentity]\nForceGUI=/bin/other\nPfxPassword=x\n");
     EXPECT_EQ(0, chown(file.c_str(), 3, 0));
     chmod(file.c_str(), 0640);
     EXPECT_EQ(
         "", SecondProcess("ProgramUser", {m_tree.Path("override.ini"), "2", "change"}).ReadLine());
-    EXPECT_EQ(0660u, TemporaryRoot::GetPermissions(file));
+    EXPECT_EQ(0640u, TemporaryRoot::GetPermissions(file));
 }
 
-// If other users can write to the file, they must not be able to take over this process with it.
-TEST_F(Configuration, IgnoresDangerousKeysInFilesThatOthersCanWrite)
+// If other users can change the file or move another file to its place, they must not be able to
+// take over this process with it.
+TEST_F(Configuration, IgnoresDangerousKeysInFilesThatOthersCanReplace)
 {
     const std::string file = m_config->Get("dsIdentity", "CONST.INI.SHARED");
     TemporaryRoot::Write(file, "[dsIdentity]\nForceGUI=/bin/other\nForceLibcurl=/lib/other.so\n"
                                "ForceGuiSockets=5\nForceProgramName=vuscannerservice\n"
                                "DebugDisplayLength=99\nForceTiffVersion=6\n");
-    for (const mode_t mode : {0666, 0644}) {
+    const struct {
+        mode_t file;
+        unsigned folders;
+        bool isIgnored;
+    } cases[] = {{0666, 0755, true}, {0644, 0777, true}, {0644, 01777, true}, {0644, 0755, false}};
+    for (const auto& [mode, folders, isIgnored] : cases) {
         chmod(file.c_str(), mode);
+        m_tree.SetFolderPermissions(file, folders);
         m_config->Load();
         EXPECT_STREQ("6", COsCfg::GetText(OS_CFGTAG_FORCE_TIFF_VERSION));
-        const bool isIgnored = mode == 0666;
         EXPECT_STREQ(isIgnored ? "" : "/bin/other", COsCfg::GetText(OS_CFGTAG_FORCE_GUI));
         EXPECT_STREQ(isIgnored ? "" : "/lib/other.so", COsCfg::GetText(OS_CFGTAG_FORCE_LIBCURL));
         EXPECT_STREQ(isIgnored ? "0" : "5", COsCfg::GetText(OS_CFGTAG_FORCE_GUI_SOCKETS));

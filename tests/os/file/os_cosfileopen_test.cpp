@@ -208,7 +208,6 @@ TEST_F(OpenFile, OnlyFilesBelowTheRootGetSharedPermissions)
     EXPECT_EQ(0777u, modeAfterOpen(m_tree.RootPath().c_str(), "511"));
     EXPECT_EQ(0660u, modeAfterOpen(m_tree.RootPath().c_str(), "0660"));
     EXPECT_EQ(0777u, modeAfterOpen(m_tree.RootPath().c_str(), "06777")) << "no set-user-ID bit";
-    EXPECT_EQ(0664u, modeAfterOpen(m_tree.RootPath().c_str(), "0644")) << "not like a trusted file";
     // Until the defaults of the configuration are loaded, the mask is empty. Files then get the
     // permissions 0777.
     EXPECT_EQ(0777u, modeAfterOpen(m_tree.RootPath().c_str(), ""));

@@ -200,21 +200,6 @@ TEST_F(MonitorCaches, BackUpAndDeleteButtonsWithoutPrograms)
     EXPECT_FALSE(fs::exists(m_events)) << "nothing is monitored";
 }
 
-// Otherwise the new file could belong to root if a user replaces the old one at the same moment,
-// and the service would start the programs of this user as root.
-TEST_F(MonitorCaches, RemoveButtonsWithTheRightsOfTheFilesOwner)
-{
-    const FakeModel model(m_tree, "fake");
-    SetButtons(CreateButtonElement(1, "/gone/program"));
-    const std::string before = TemporaryRoot::Read(m_buttonFile);
-    ASSERT_EQ(0, chown(m_buttonFile.c_str(), 65534, 65534));
-    ASSERT_EQ(0, chmod(fs::path(m_buttonFile).parent_path().c_str(), 0755));
-    const OsButtonMonitorPtr cache =
-        m_buttonMonitors.New(true, true, model.CreateDeviceElements("usb"));
-    ASSERT_TRUE(WaitUntil([&] { return model.CountCommands("resourceunlock") == 2; }));
-    EXPECT_EQ(before, TemporaryRoot::Read(m_buttonFile)) << "the owner can't replace it";
-}
-
 TEST_F(MonitorCaches, PreferTheBestConnectionOfAScanner)
 {
     const FakeModel model(m_tree, "fake", true);

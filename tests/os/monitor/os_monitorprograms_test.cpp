@@ -72,6 +72,8 @@ protected:
                                        "<argument>c</argument></button></ocpbuttons>");
         ASSERT_EQ(0, chown(file.c_str(), a_owner, a_owner));
         chmod(file.c_str(), a_owner == 0 ? 0755 : 0777);
+        // Programs are only started as root if no other user can replace the file.
+        m_tree.SetFolderPermissions(file, a_owner == 0 ? 0755 : 0777);
     }
     static void WriteEvent(const std::string& a_model, const std::string& a_members)
     {
@@ -174,6 +176,10 @@ TEST_F(ButtonPrograms, RunAsTheOwnerOfTheButtonFile)
     }
     EXPECT_TRUE(OsStartButtonProgramOnce(ours, 3, "press"));
     EXPECT_EQ(his + m_rootOutput, WaitForOutput(6));
+
+    // If other users can write to the folder, they could have moved any file of root there.
+    m_tree.SetFolderPermissions(ours, 0777);
+    EXPECT_FALSE(OsStartButtonProgramOnce(ours, 3, "next press"));
 
     // If another user saves the file, it belongs to this user, and its programs are started as this
     // user.
