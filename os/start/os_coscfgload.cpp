@@ -38,6 +38,8 @@ bool IsDangerousKey(const std::string& a_key)
         "ForceGUI", "ForcePellogui", "ForceTollmerenui", "ForcePlaySound", "ForceLibcurl",
         // can connect the settings window through shared memory, which is open to all users
         "ForceGuiSockets",
+        // can connect the settings window to message queues of another user
+        "ForcePortGui", "ForcePortTwain",
         // "vuscannerservice" lets this process start the programs of the scanner's buttons
         "ForceProgramName",
         // can write complete pages into the log, which all users can read

@@ -160,7 +160,8 @@ TEST_F(Configuration, IgnoresDangerousKeysInFilesThatOthersCanReplace)
     const std::string file = m_config->Get("dsIdentity", "CONST.INI.SHARED");
     TemporaryRoot::Write(file, "[dsIdentity]\nForceGUI=/bin/other\nForceLibcurl=/lib/other.so\n"
                                "ForceGuiSockets=5\nForceProgramName=vuscannerservice\n"
-                               "DebugDisplayLength=99\nForceTiffVersion=6\n");
+                               "DebugDisplayLength=99\nForcePortGui=wX;rY\nForcePortTwain=wX;rY\n"
+                               "ForceTiffVersion=6\n");
     const struct {
         mode_t file;
         unsigned folders;
@@ -174,6 +175,9 @@ TEST_F(Configuration, IgnoresDangerousKeysInFilesThatOthersCanReplace)
         EXPECT_STREQ(isIgnored ? "" : "/bin/other", COsCfg::GetText(OS_CFGTAG_FORCE_GUI));
         EXPECT_STREQ(isIgnored ? "" : "/lib/other.so", COsCfg::GetText(OS_CFGTAG_FORCE_LIBCURL));
         EXPECT_STREQ(isIgnored ? "0" : "5", COsCfg::GetText(OS_CFGTAG_FORCE_GUI_SOCKETS));
+        for (const EOSCFGTAG port : {OS_CFGTAG_FORCE_PORT_GUI, OS_CFGTAG_FORCE_PORT_TWAIN}) {
+            EXPECT_STREQ(isIgnored ? "0" : "wX;rY", COsCfg::GetText(port));
+        }
         EXPECT_EQ(!isIgnored, OsIsRunningInScannerService());
         EXPECT_STREQ(isIgnored ? "512" : "99", COsCfg::GetText(OS_CFGTAG_DEBUG_DISPLAY_LENGTH));
     }
