@@ -33,6 +33,8 @@ std::shared_ptr<COsSocketEndpoint> CreateEndpoint(EOSSOCKETTYPE a_type)
     case OS_SOCKETTYPE_MESSAGEQUEUE_READONLY:
     case OS_SOCKETTYPE_MESSAGEQUEUE_WRITEONLY:
     case OS_SOCKETTYPE_MESSAGEQUEUE:
+    case OS_SOCKETTYPE_PRIVATEQUEUE_READONLY:
+    case OS_SOCKETTYPE_PRIVATEQUEUE_WRITEONLY:
         return OS_NEW(COsSocketQueue, a_type);
     default:
         return nullptr;

@@ -18,6 +18,10 @@ enum EOSSOCKETTYPE : int {
     OS_SOCKETTYPE_MESSAGEQUEUE_READONLY = 6,
     OS_SOCKETTYPE_MESSAGEQUEUE_WRITEONLY = 7,
     OS_SOCKETTYPE_MESSAGEQUEUE = 8,
+    // Like the two types above for one direction, but no other user, except root, can open the
+    // queue.
+    OS_SOCKETTYPE_PRIVATEQUEUE_READONLY = 9,
+    OS_SOCKETTYPE_PRIVATEQUEUE_WRITEONLY = 10,
 };
 
 enum EOSSOCKETTLS : int {

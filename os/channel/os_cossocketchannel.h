@@ -81,7 +81,7 @@ protected:
             return true;
         });
     }
-    // Returns the EOSSOCKETTYPE of this connection, for the log.
+    // Returns the EOSSOCKETTYPE of this connection.
     int Type() const;
 
     // The name of the file through which this endpoint reads, without the folder. Empty if the

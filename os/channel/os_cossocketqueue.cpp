@@ -37,7 +37,10 @@ void DeleteQueueName(const std::string& a_notePath)
     }
 }
 
-int OpenQueue(const std::string& a_notePath, int a_access, size_t a_messageSize, bool a_create)
+// Opens a queue, or creates it with the permissions a_mode if a_create is true. Returns -1 on
+// failure.
+int OpenQueue(const std::string& a_notePath, int a_access, size_t a_messageSize, bool a_create,
+              mode_t a_mode)
 {
     mq_attr attributes{};
     attributes.mq_maxmsg = COsCfg::GetLong(OS_CFGTAG_FORCE_MAX_MSG, 10);
@@ -47,7 +50,7 @@ int OpenQueue(const std::string& a_notePath, int a_access, size_t a_messageSize,
     if (a_create) {
         OsOpenFile(a_notePath, O_WRONLY | O_CREAT, 0666);
     }
-    const int queue = a_create ? mq_open(name, flags | O_CREAT | O_EXCL, 0777, &attributes)
+    const int queue = a_create ? mq_open(name, flags | O_CREAT | O_EXCL, a_mode, &attributes)
                                : mq_open(name, flags);
     if (queue < 0) {
         const bool isSomebodyElses = errno == EEXIST;
@@ -96,11 +99,12 @@ EOSSTS COsSocketQueue::OpenConnectionFiles(bool a_create)
             notes, [](const OsFolderEntry& a_entry) { DeleteQueueName(a_entry.path); });
     }
     m_ownsQueueNames = a_create;
+    const mode_t mode = Type() < OS_SOCKETTYPE_PRIVATEQUEUE_READONLY ? 0777 : 0600;
     if (!m_readFile.empty()) {
-        m_readQueue = OpenQueue(m_readNotePath, O_RDONLY, m_messageSize, a_create);
+        m_readQueue = OpenQueue(m_readNotePath, O_RDONLY, m_messageSize, a_create, mode);
     }
     if (!m_writeFile.empty()) {
-        m_writeQueue = OpenQueue(m_writeNotePath, O_WRONLY, m_messageSize, a_create);
+        m_writeQueue = OpenQueue(m_writeNotePath, O_WRONLY, m_messageSize, a_create, mode);
     }
     mq_attr attributes{};
     if (mq_getattr(std::max(m_readQueue, m_writeQueue), &attributes) == 0) {

@@ -8,7 +8,12 @@
 
 class COsSocketQueue final : public COsSocketChannel {
 public:
-    explicit COsSocketQueue(EOSSOCKETTYPE a_type) : COsSocketChannel(ms_connectionType, a_type) {}
+    explicit COsSocketQueue(EOSSOCKETTYPE a_type)
+        : COsSocketChannel(a_type < OS_SOCKETTYPE_PRIVATEQUEUE_READONLY ? ms_connectionType
+                                                                        : ms_privateConnectionType,
+                           a_type)
+    {
+    }
     ~COsSocketQueue() override;
 
     EOSSTS Accept(unsigned a_timeoutMs) override;
@@ -21,6 +26,8 @@ public:
 private:
     static constexpr ConnectionType ms_connectionType = {
         ms_address, "messagequeue", ".messagequeue", OS_SOCKETTYPE_MESSAGEQUEUE_READONLY};
+    static constexpr ConnectionType ms_privateConnectionType = {
+        ms_address, "messagequeue", ".messagequeue", OS_SOCKETTYPE_PRIVATEQUEUE_READONLY};
 
     EOSSTS OpenConnectionFiles(bool a_create) override;
     EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_timeoutMs) override;

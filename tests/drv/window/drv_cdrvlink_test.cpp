@@ -3,11 +3,15 @@
 
 #include <chrono>
 #include <csignal>
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <mqueue.h>
+#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 
+#include "os/base/os_fd.h"
 #include "os/config/os_coscfg.h"
 #include "os/process/os_costhread.h"
 #include "tests/support/played_program.h"
@@ -187,6 +191,23 @@ TEST_F(Link, RefusesProcessesOfOtherUsers)
     ASSERT_TRUE(Start("strays"));
     EXPECT_TRUE(WaitUntil([&] { return endedProgramCount == 1; }));
     EXPECT_EQ(CountCommands(), 0u);
+}
+
+TEST_F(Link, CreatesQueuesThatOtherUsersCannotOpen)
+{
+    umask(0);
+    const FakeUiProgram program; // sets the names of the queues, but doesn't connect
+    ASSERT_TRUE(link.Start({.path = "*", .arguments = {}, .environment = {}}));
+    for (const char* const name : {"/wplayed", "/rplayed"}) {
+        OsFd queue;
+        ASSERT_TRUE(WaitUntil([&] {
+            queue.Reset(mq_open((name + std::to_string(getpid())).c_str(), O_RDONLY));
+            return static_cast<bool>(queue);
+        }));
+        struct stat status = {};
+        ASSERT_EQ(0, fstat(queue.Get(), &status));
+        EXPECT_EQ(0600u, status.st_mode & 0777);
+    }
 }
 
 TEST_F(Link, CanAlwaysBeStopped)
