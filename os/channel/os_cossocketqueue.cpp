@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <mqueue.h>
@@ -37,6 +38,17 @@ void DeleteQueueName(const std::string& a_notePath)
     }
 }
 
+// Returns true if the driver has started this process and has passed the name of the queue to it,
+// but the queue belongs to another user. After the driver has closed its queues, any user can
+// create queues with the same names.
+bool IsForgedDriverQueue(int a_queue, const char* a_name)
+{
+    const char* const sockets = getenv("TAV_UISOCKETS");
+    struct stat status {};
+    return sockets != nullptr && std::strstr(sockets, a_name + 1) != nullptr &&
+           (fstat(a_queue, &status) != 0 || (status.st_uid != 0 && status.st_uid != geteuid()));
+}
+
 // Opens a queue, or creates it with the permissions a_mode if a_create is true. Returns -1 on
 // failure.
 int OpenQueue(const std::string& a_notePath, int a_access, size_t a_messageSize, bool a_create,
@@ -58,6 +70,10 @@ int OpenQueue(const std::string& a_notePath, int a_access, size_t a_messageSize,
         if (a_create && !isSomebodyElses) {
             OsUnlink(a_notePath);
         }
+    } else if (!a_create && IsForgedDriverQueue(queue, name)) {
+        OS_LOG_ERROR("the queue belongs to another user...<%s>", name);
+        mq_close(queue);
+        return -1;
     }
     return queue;
 }

@@ -15,6 +15,7 @@
 #include <thread>
 #include <unistd.h>
 
+#include "os/base/os_fd.h"
 #include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/meeting_place.h"
@@ -339,6 +340,28 @@ static void ExpectPeerUser(EOSSOCKETTYPE a_type, long a_user)
 }
 TEST(MessageQueue, DetectsTheUserOfItsClient) { ExpectPeerUser(OS_SOCKETTYPE_MESSAGEQUEUE, -1); }
 TEST(TcpPeer, IsTheUserWhoHasConnected) { ExpectPeerUser(OS_SOCKETTYPE_TCP, 65'534); }
+
+// The settings window gets the names of the driver's queues in TAV_UISOCKETS.
+TEST(MessageQueue, OfTheDriverMustNotBelongToAnotherUser)
+{
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "only root can give a queue to another user";
+    }
+    const TemporaryRoot tree;
+    const SharedObjectFolder place(tree.Path("log"));
+    COsSocket server;
+    COsSocket client;
+    char port[512];
+    ASSERT_EQ(OS_STS_SUCCESS,
+              server.Create(nullptr, "", OS_SOCKETTYPE_MESSAGEQUEUE_READONLY, "TEST"));
+    ASSERT_EQ(OS_STS_SUCCESS, server.GetAddress(nullptr, 0, port, sizeof port));
+    const OsFd queue(mq_open(("/" + std::string(port)).c_str(), O_RDONLY));
+    ASSERT_EQ(0, fchown(queue.Get(), 65'534, 65'534));
+    setenv("TAV_UISOCKETS", ("<port>" + std::string(port) + "</port>").c_str(), 1);
+    EXPECT_EQ(OS_STS_FAILED, client.Connect("@MESSAGEQUEUE", port));
+    setenv("TAV_UISOCKETS", "<port>wOther</port>", 1);
+    EXPECT_EQ(OS_STS_SUCCESS, client.Connect("@MESSAGEQUEUE", port));
+}
 
 // Tests channels for one direction. The first letter of the port tells the client whether the
 // server reads ("r") or writes ("w").
