@@ -19,6 +19,7 @@
 #include "os/device/os_devicelistfile.h"
 #include "os/device/os_monitorbuttonfile.h"
 #include "os/device/os_monitorbuttonprogram.h"
+#include "os/document/os_cosxmldocument.h"
 #include "os/document/os_jsontext.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_ownedfile.h"
@@ -358,25 +359,55 @@ EOSSTS OsMonitorButtons::UpdateOcpLaunchpad(void* a_file)
     return OS_STS_SUCCESS;
 }
 
+// Returns true if every parser, even a simple one, reads a_task as a single command a_name.
+//
+// OsXmlDocument checks that each start tag has its end tag. It reads some faulty tags as
+// attributes, so attributes aren't allowed. Some parsers also find the end tag of the command in
+// CDATA sections.
+static bool IsSingleCommand(const std::string& a_task, const std::string& a_name)
+{
+    OsXmlDocument document;
+    if (a_task.find("</" + a_name) != a_task.rfind("</" + a_name) ||
+        document.Load(a_task.data(), a_task.size()) != OS_STS_SUCCESS) {
+        return false;
+    }
+    const OsXmlAtom* const first = document.Atoms().First();
+    return std::none_of(first, first + document.Atoms().Count(), [](const OsXmlAtom& a_atom) {
+        return a_atom.type == OS_XML_TYPE_PROPERTY;
+    });
+}
+
 // Converts the content of a .buttons file into a task for the device library, which uses other
-// names for the elements.
-static std::string CreatePanelTask(std::string a_buttons)
+// names for the elements. Leaves out comments, which device libraries may not support.
+//
+// All users can write to the file. So returns an empty string if the task could contain other
+// commands.
+static std::string CreatePanelTask(const std::string& a_buttons)
 {
     constexpr struct {
         std::string_view ours;
         std::string_view theirs;
     } words[] = {
-        {"ocpbuttons>", "setocpbuttons>"},
         {"<button>", "<ocpbuttonitem>"},
         {"</button>", "</ocpbuttonitem>"},
     };
+    OsXmlElementIterator elements(a_buttons, "ocpbuttons");
+    if (!elements.Next()) {
+        return {};
+    }
+    std::string content(elements.GetRawContent());
     for (const auto& word : words) {
-        for (size_t at = 0; (at = a_buttons.find(word.ours, at)) != a_buttons.npos;
+        for (size_t at = 0; (at = content.find(word.ours, at)) != content.npos;
              at += word.theirs.size()) {
-            a_buttons.replace(at, word.ours.size(), word.theirs);
+            content.replace(at, word.ours.size(), word.theirs);
         }
     }
-    return a_buttons + "\n";
+    for (size_t at; (at = OsXmlFindEndTag<char>(content, "<!--")) != content.npos;) {
+        const size_t end = content.find("-->", at);
+        content.erase(at, end == content.npos ? end : end + 3 - at);
+    }
+    const std::string task = "<setocpbuttons>" + content + "</setocpbuttons>\n";
+    return IsSingleCommand(task, "setocpbuttons") ? task : "";
 }
 
 // Saves the .buttons file as "<name>.old" before buttons with missing programs are removed from it,
@@ -450,12 +481,17 @@ bool OsMonitorButtons::UpdateOcp(bool a_locksScanner)
     if (seesAll && (!isUsable || buttons != before)) {
         ReplaceButtonFile(file, before, isUsable ? &buttons : nullptr);
     }
+    const std::string task = CreatePanelTask(buttons);
+    if (task.empty()) {
+        OS_LOG_ERROR("usbpnp>>> COsMonitorCache::UpdateOcp(): bad button file...<%s>",
+                     file.c_str());
+        return true; // the panel keeps its buttons until the file is corrected
+    }
     m_shownButtonsXml.clear();
     if (a_locksScanner && !SendCommand(s_updateOcp, "resourcelock")) {
         return false;
     }
-    const std::string reply =
-        m_library.DeviceEntry(CreatePanelTask(buttons), s_busyAttempts, s_busyPauseMs);
+    const std::string reply = m_library.DeviceEntry(task, s_busyAttempts, s_busyPauseMs);
     const bool isShown = OsXmlReply(reply).IsSuccess();
     if (!isShown) {
         OS_LOG_ERROR("usbpnp>>> COsMonitorCache::UpdateOcp(): failed...<%s>", reply.c_str());

@@ -245,6 +245,42 @@ TEST_F(MonitorCaches, PreferTheBestConnectionOfAScanner)
     EXPECT_EQ(1u, m_buttonMonitors.GetAll().size());
 }
 
+// All users can write the .buttons file, and the device library may run as root.
+TEST_F(MonitorCaches, SendNoOtherCommandsFromAButtonFile)
+{
+    const FakeModel model(m_tree, "fake");
+    const std::string button = "<button><buttonnumber>1</buttonnumber><program>/bin/true</program>"
+                               "<owner>any</owner></button>";
+    size_t opened = 0;
+    const auto open = [&](const std::string& a_file) {
+        TemporaryRoot::Write(m_buttonFile, a_file);
+        const OsButtonMonitorPtr cache =
+            m_buttonMonitors.New(true, true, model.CreateDeviceElements("usb"));
+        opened += 2;
+        EXPECT_TRUE(WaitUntil([&] { return model.CountCommands("resourceunlock") == opened; }));
+        m_buttonMonitors.Delete(cache);
+    };
+    const std::string evil = "<evil></evil>";
+    for (const std::string& content : {
+             "</setocpbuttons>" + evil + "<setocpbuttons>",
+             "<a><![CDATA[</setocpbuttons>" + evil + "]]></a>",
+             "</a>" + evil + "<a>",
+             "<a ></a></b>" + evil + "<b c='d'></a>",
+             "<<!---->!-- --></a>" + evil + "<a>",
+             evil + "<![CDATA[",
+         }) {
+        open("<ocpbuttons>" + button + content + "</ocpbuttons>");
+    }
+    EXPECT_EQ(0u, model.CountCommands("setocpbuttons")) << model.ReadTasks();
+
+    const std::string text = "<text><![CDATA[</text> <!-- -->]]> &amp;</text>\n\t";
+    open("<?xml version=\"1.0\"?>\n<ocpbuttons>\n\t" + text + "<!-- <a> -->" + button +
+         "</ocpbuttons>" + evil);
+    EXPECT_THAT(model.ReadTasks(), HasSubstr("\n<setocpbuttons>\n\t" + text + "<ocpbuttonitem>"));
+    EXPECT_THAT(model.ReadTasks(), HasSubstr("</ocpbuttonitem></setocpbuttons>\n</task>"));
+    EXPECT_THAT(model.ReadTasks(), Not(HasSubstr("evil")));
+}
+
 TEST_F(MonitorCaches, TwoScannersOfAModelTakeTurnsWithItsLibrary)
 {
     const FakeModel model(m_tree, "fake");
