@@ -57,7 +57,10 @@ bool QueryPeerUserByNetlink(const ConnectionAddresses& a_addresses, std::optiona
         return false;
     }
     if (answer.head.nlmsg_type == SOCK_DIAG_BY_FAMILY) {
-        *a_user = answer.found.idiag_uid;
+        // Without an inode, the peer has closed its socket, and the system may call root its owner.
+        if (answer.found.idiag_inode != 0) {
+            *a_user = answer.found.idiag_uid;
+        }
         return true;
     }
     return answer.head.nlmsg_type == NLMSG_ERROR && answer.fault.error == -ENOENT;
@@ -76,10 +79,12 @@ std::optional<uid_t> FindPeerUserInProcNet(const ConnectionAddresses& a_addresse
         std::ifstream sockets(list);
         for (std::string line; std::getline(sockets, line);) {
             std::istringstream fields(line);
-            std::string number, here, there, state, queues, timer, tries;
+            std::string number, here, there, state, queues, timer, tries, timeout;
             uid_t user = 0;
-            fields >> number >> here >> there >> state >> queues >> timer >> tries >> user;
-            if (fields && here.ends_with(end(a_addresses.peer)) &&
+            uint64_t inode = 0; // 0 if the peer has closed its socket
+            fields >> number >> here >> there >> state >> queues >> timer >> tries >> user >>
+                timeout >> inode;
+            if (fields && inode != 0 && here.ends_with(end(a_addresses.peer)) &&
                 there.ends_with(end(a_addresses.local))) {
                 return user;
             }

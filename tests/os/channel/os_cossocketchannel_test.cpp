@@ -337,6 +337,8 @@ static void ExpectPeerUser(EOSSOCKETTYPE a_type, long a_user)
     EXPECT_EQ(a_user, server.GetPeerUser());
     EXPECT_EQ(OS_STS_SUCCESS, WriteText(server, "hello"));
     EXPECT_EQ("0 hello", client.ReadLine());
+    client.WaitForExit();
+    EXPECT_EQ(-1, server.GetPeerUser()) << "the system may report that root owns a closed socket";
 }
 TEST(MessageQueue, DetectsTheUserOfItsClient) { ExpectPeerUser(OS_SOCKETTYPE_MESSAGEQUEUE, -1); }
 TEST(TcpPeer, IsTheUserWhoHasConnected) { ExpectPeerUser(OS_SOCKETTYPE_TCP, 65'534); }
