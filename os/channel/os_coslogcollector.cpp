@@ -12,6 +12,8 @@
 #include <string_view>
 #include <sys/file.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
+#include <unistd.h>
 #include <vector>
 
 #include "os/base/os_fd.h"
@@ -21,6 +23,7 @@
 #include "os/channel/os_coslogcollectorfile.h"
 #include "os/channel/os_cossocket.h"
 #include "os/channel/os_cossockettcp.h"
+#include "os/channel/os_tcppeer.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
@@ -60,6 +63,7 @@ public:
 private:
     struct Client {
         OsFd socket;
+        std::optional<uid_t> user;
         OsFd file; // opened when the header has been received
         std::string header;
         Clock::time_point lastReceived = Clock::now(); // at first the time of the connection
@@ -77,9 +81,12 @@ private:
     std::string m_address;
     std::string m_port;
     std::string m_logFile;
-    // The folders in which clients may write log files. They are determined at the start, because
-    // the configuration may be deleted before the thread ends.
+    // The folders in which clients of this user and of root may write log files. They are
+    // determined at the start, because the configuration may be deleted before the thread ends.
     std::vector<std::string> m_allowedFolders;
+    // The folders in which clients of other users may write log files: the data folder of the
+    // product, unless only this user can write there.
+    std::vector<std::string> m_sharedFolders;
     OsFd m_lock; // the lock file, which is locked from Start to Stop
     std::optional<OsForkGuard> m_lockForkGuard;
     OsPtr<COsSocketTcp> m_listener;
@@ -154,6 +161,11 @@ EOSSTS COsLogCollectorImpl::StartListening()
     }
     const std::string configured = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
     m_allowedFolders = OsGetAllowedLogFolders(configured.empty() ? folder : configured);
+    const std::string& root = m_allowedFolders.front();
+    m_sharedFolders.clear();
+    if (!OsIsProtectedFile(root, OsOpenFile(root, O_PATH | O_DIRECTORY))) {
+        m_sharedFolders.push_back(root);
+    }
     m_listener = OS_NEW(COsSocketTcp);
     if (m_listener == nullptr) {
         return OS_STS_NOROOM;
@@ -281,7 +293,9 @@ void COsLogCollectorImpl::AcceptClient()
 {
     OsFd socket(accept4(m_listener->GetListener(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
     if (socket) {
-        m_clients.push_back({std::move(socket), {}, {}});
+        // Find the user now, because this isn't possible after the client has closed its socket.
+        const std::optional<uid_t> user = OsGetTcpPeerUser(socket.Get());
+        m_clients.push_back({std::move(socket), user, {}, {}});
     } else if (!OsIsErrnoTemporary()) {
         // There are probably no free file descriptors. The client is still waiting, so the next
         // poll would return immediately. This pause prevents a busy loop.
@@ -309,7 +323,9 @@ bool COsLogCollectorImpl::ReceiveLogData(Client& a_client)
             return !isLast && a_client.header.size() < s_readSize;
         }
         const std::string path = OsXmlReadElement(a_client.header, "logfile");
-        a_client.file = OsOpenLogFileForAppending(m_allowedFolders, path);
+        const bool isTrusted = a_client.user == geteuid() || a_client.user == uid_t{0};
+        a_client.file =
+            OsOpenLogFileForAppending(isTrusted ? m_allowedFolders : m_sharedFolders, path);
         if (!a_client.file) {
             return false;
         }

@@ -52,6 +52,17 @@ SECOND_PROCESS(ProgramOfAnotherName)
     return 0;
 }
 
+// Sends data for the log files a_args[1] and a_args[2] as another user.
+SECOND_PROCESS(SenderOfAnotherUser)
+{
+    COsLogCollector collector(a_args[0].c_str());
+    const bool isOther = setuid(65'534) == 0;
+    for (const std::string& log : {a_args[1], a_args[2]}) {
+        std::printf("%d\n", isOther ? collector.Send(log.c_str(), "theirs", 6) : -1);
+    }
+    return 0;
+}
+
 // Runs a collector in a process that has also forked a child. The child does nothing.
 SECOND_PROCESS(ForkingCollector)
 {
@@ -118,6 +129,31 @@ TEST_F(LogCollector, AcceptsTheLogsOfEveryProgram)
     const std::string log = other.ReadLine();
     EXPECT_EQ(root + "/tav100/isis/log/setup/sent.log", log);
     EXPECT_EQ("from another program", TemporaryRoot::Read(log));
+}
+
+TEST_F(LogCollector, LetsOtherUsersWriteOnlyBelowTheSharedFolder)
+{
+    const std::string root = tree.Path("var/morva");
+    const std::string shared = root + "/x.log";
+    std::filesystem::create_directories(root);
+    std::filesystem::permissions(tree.RootPath(), std::filesystem::perms::all);
+    EXPECT_EQ(OS_STS_SUCCESS,
+              g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOT_PATH, root.c_str()));
+    const std::string own = folder + "/tav.log";
+    for (const bool isShared : {true, false}) {
+        // If the configuration says so, the data folder is in the user's home folder.
+        std::filesystem::permissions(root, std::filesystem::perms::all);
+        std::filesystem::permissions(tree.Path("var"), isShared
+                                                           ? std::filesystem::perms::all
+                                                           : std::filesystem::perms::owner_all);
+        ASSERT_EQ(OS_STS_SUCCESS, collector.Start());
+        SecondProcess other("SenderOfAnotherUser", {address, own, shared});
+        EXPECT_EQ("0", other.ReadLine());
+        EXPECT_EQ("0", other.ReadLine());
+        EXPECT_FALSE(std::filesystem::exists(own));
+        EXPECT_EQ(isShared, std::filesystem::remove(shared));
+        collector.Stop();
+    }
 }
 
 TEST_F(LogCollector, AcceptsClientsInSpiteOfIdleConnections)
