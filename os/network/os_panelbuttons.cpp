@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cstdlib>
 #include <fcntl.h>
+#include <filesystem>
 #include <map>
 #include <span>
 #include <strings.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "os/base/os_openfile.h"
 #include "os/base/text/os_base64.h"
@@ -17,6 +19,8 @@
 #include "os/file/os_fileio.h"
 #include "os/network/os_uritext.h"
 #include "os/process/os_user.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -51,16 +55,33 @@ const char* TranslateKeyword(std::span<const Keyword> a_words, const std::string
     return a_fallback.scannerKeyword;
 }
 
+// Returns true if all users can read the open file, whose state is a_state.
+bool IsPublicFile(const OsFd& a_file, struct stat a_state)
+{
+    std::error_code error; // if set, the path is empty
+    fs::path path = fs::read_symlink(OsGetPathOfFd(a_file), error);
+    bool isPublic = !path.empty() && (a_state.st_mode & S_IROTH) != 0;
+    while (isPublic && path.has_relative_path()) {
+        path = path.parent_path();
+        isPublic = stat(path.c_str(), &a_state) == 0 && (a_state.st_mode & S_IXOTH) != 0;
+    }
+    return isPublic;
+}
+
 // Returns an image file in Base64, or an empty string if the user a_reader can't read the file.
+// Without root's rights, this can't be checked, so only public files are read. Exception: a scanner
+// service runs the programs of the buttons with its own rights, so it also reads all images.
 std::string ReadImageAsBase64(const std::string& a_path, uid_t a_reader)
 {
+    const bool needsPublicFile = geteuid() != 0 && !OsIsRunningInScannerService();
     OsFd file;
     if (!a_path.empty()) {
         const OsUserRightsScope rights(a_reader);
         file = OsOpenFile(a_path, O_RDONLY | O_NONBLOCK);
     }
     struct stat state = {};
-    if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
+    if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode) ||
+        (needsPublicFile && !IsPublicFile(file, state))) {
         return {};
     }
     std::string bytes(static_cast<size_t>(state.st_size), '\0');

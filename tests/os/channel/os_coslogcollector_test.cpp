@@ -136,7 +136,7 @@ TEST_F(LogCollector, LetsOtherUsersWriteOnlyBelowTheSharedFolder)
     const std::string root = tree.Path("var/morva");
     const std::string shared = root + "/x.log";
     std::filesystem::create_directories(root);
-    std::filesystem::permissions(tree.RootPath(), std::filesystem::perms::all);
+    tree.SetFolderPermissions(root, 0755);
     EXPECT_EQ(OS_STS_SUCCESS,
               g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOT_PATH, root.c_str()));
     const std::string own = folder + "/tav.log";

@@ -3,6 +3,8 @@
 #include <chrono>
 #include <gmock/gmock.h>
 #include <set>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/os_bytes.h"
@@ -442,6 +444,42 @@ TEST_F(UsbHttp, LeavesOutButtonsWithoutAProgram)
                                    "../ann", 9, &buttons));
     EXPECT_EQ("", buttons.eventButtons);
     EXPECT_FALSE(OsReadPanelButtons("<ocpbuttons><button>", 0, "ann", 9, &buttons));
+}
+
+// Otherwise the owner of a .buttons file could send private files of other users to a scanner.
+TEST_F(UsbHttp, LeavesOutPrivateImagesThatAnotherUserHasChosen)
+{
+    constexpr uid_t self = 65'534;
+    const std::string image = folder + "/home/icon.png";
+    TemporaryRoot::Write(image, "png");
+    ASSERT_EQ(0, chown(image.c_str(), self, self));
+    ASSERT_EQ(0, chown((folder + "/home").c_str(), self, self));
+    for (const std::string& open : {services.Tree().RootPath(), folder}) {
+        ASSERT_EQ(0, chmod(open.c_str(), 0755));
+    }
+    constexpr struct {
+        mode_t folderMode;
+        mode_t imageMode;
+        bool isSent;
+    } cases[] = {
+        {0755, 0644, true},
+        {0700, 0644, false},
+        {0755, 0640, false},
+    };
+    for (const auto& [folderMode, imageMode, isSent] : cases) {
+        ASSERT_EQ(0, chmod((folder + "/home").c_str(), folderMode));
+        ASSERT_EQ(0, chmod(image.c_str(), imageMode));
+        OsPanelButtons buttons;
+        ASSERT_EQ(0, seteuid(self));
+        EXPECT_TRUE(OsReadPanelButtons("<ocpbuttons><displayimage>" + image +
+                                           "</displayimage><button><buttonnumber>1</buttonnumber>"
+                                           "<program>/bin/true</program><filename>" +
+                                           image + "</filename></button></ocpbuttons>",
+                                       self, "ann", 9, &buttons));
+        ASSERT_EQ(0, seteuid(0));
+        EXPECT_EQ(isSent ? "cG5n" : "", buttons.displayImage) << folderMode;
+        EXPECT_EQ(isSent, buttons.eventButtons.find("cG5n") != std::string::npos);
+    }
 }
 
 // The installation of a driver replaces the USB devices in the filter and keeps the network
