@@ -73,7 +73,7 @@ OsFd OpenToAppend(const std::string& a_path)
     if (!file) {
         file = OsOpenFile(a_path, options | O_CREAT, 0666);
         if (file) {
-            fchmod(file.Get(), 0666);
+            OsSetModeIfEmpty(file.Get(), 0666);
         }
     }
     return file;
@@ -327,7 +327,7 @@ OsFd COsLogImpl::OpenLogOrFallbackFile(const std::string& a_logPath)
         file = OpenToAppend(s_fallbackPath);
     }
     if (file) {
-        fchmod(file.Get(), mode);
+        OsSetModeIfEmpty(file.Get(), mode);
     } else {
         m_isDisabled = 1;
     }

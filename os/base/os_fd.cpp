@@ -3,7 +3,6 @@
 #include "os/base/os_fd.h"
 #include "os/base/os_cfgvalue.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 
 std::string OsGetPathOfFd(const OsFd& a_file)
@@ -36,24 +35,21 @@ bool OsIsInSharedFolder(std::string_view a_path)
     return !root.empty() && a_path.find(root) != std::string_view::npos;
 }
 
+void OsSetModeIfEmpty(int a_fd, mode_t a_mode)
+{
+    struct stat state = {};
+    if (fstat(a_fd, &state) == 0 && state.st_size == 0 && (state.st_mode & 07777) != a_mode) {
+        // This fails if the file belongs to another user. That user's program has already set the
+        // mode.
+        fchmod(a_fd, a_mode);
+    }
+}
+
 void OsSetSharedFileMode(std::string_view a_path, int a_fd)
 {
     struct stat state = {};
-    if (!OsIsInSharedFolder(a_path) || fstat(a_fd, &state) != 0) {
-        return;
-    }
-    const mode_t before = state.st_mode & 07777;
-    const bool isRead = (fcntl(a_fd, F_GETFL) & O_ACCMODE) == O_RDONLY;
-    // Don't correct an unsafe mode if the file is opened only for reading. The mode warns the code
-    // that reads the file: other users may have changed the file.
-    if (isRead && OsGetModeWithoutUnsafeWrite(a_path, state) != state.st_mode) {
-        return;
-    }
-    state.st_mode = OsGetSharedFileMode();
-    const mode_t mode = OsGetModeWithoutUnsafeWrite(a_path, state);
-    if (before != mode) {
-        // This fails if the file belongs to another user. That user's program has already set the
-        // mode.
-        fchmod(a_fd, mode);
+    if (OsIsInSharedFolder(a_path) && fstat(a_fd, &state) == 0) {
+        state.st_mode = OsGetSharedFileMode();
+        OsSetModeIfEmpty(a_fd, OsGetModeWithoutUnsafeWrite(a_path, state));
     }
 }

@@ -66,9 +66,13 @@ std::string OsGetPathOfFd(const OsFd& a_file);
 bool OsIsInSharedFolder(std::string_view a_path);
 // Returns the permissions of the files and folders that the programs of all users share.
 mode_t OsGetSharedFileMode();
-// Gives the open file a_fd, whose path is a_path, the permissions that OsGetSharedFileMode returns.
-// Does nothing if the file isn't in a shared folder. Never makes a .buttons file of root writable
-// for other users (see OsIsScannerButtonsFile).
+// Gives an open file the permissions a_mode if it is empty. A file with content keeps its
+// permissions: another user could have moved a private file of this user to the path that was
+// opened.
+void OsSetModeIfEmpty(int a_fd, mode_t a_mode);
+// Calls OsSetModeIfEmpty with the permissions that OsGetSharedFileMode returns. a_path is the path
+// of the file. Does nothing if the file isn't in a shared folder. Never makes a .buttons file of
+// root writable for other users (see OsIsScannerButtonsFile).
 void OsSetSharedFileMode(std::string_view a_path, int a_fd);
 // Returns whether the file has the extension ".buttons". Such a file contains programs that a
 // service starts with the rights of the file's owner. So a user who saves the file must become its

@@ -187,11 +187,15 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
     }
     struct stat old = {};
     const bool isMade = (a_flags & O_CREAT) != 0;
-    if (isMade && (a_flags & O_EXCL) == 0 && OsIsInSharedFolder(a_path) &&
-        lstat(a_path.c_str(), &old) != 0) {
+    const bool isNewInSharedFolder = isMade && (a_flags & O_EXCL) == 0 &&
+                                     OsIsInSharedFolder(a_path) && lstat(a_path.c_str(), &old) != 0;
+    if (isNewInSharedFolder) {
         CreateSharedFile(a_path);
     }
     OsFd file = OpenWithoutLinks(a_path, a_flags, a_mode);
+    if (isNewInSharedFolder && file) {
+        OsSetSharedFileMode(a_path, file.Get()); // in case CreateSharedFile did nothing
+    }
     if (file || errno != ELOOP) {
         return file;
     }

@@ -35,11 +35,9 @@ OsFd OpenFileForAppending(const OsFd& a_folder, const char* a_name)
         (fstat(file.Get(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_nlink != 1)) {
         file.Reset();
     }
-    if (file && status.st_size == 0) {
-        // Give all users write access regardless of the umask, because their processes can also
-        // write to the file without the log collector.
-        fchmod(file.Get(), 0666);
-    }
+    // Give all users write access regardless of the umask, because their processes can also write
+    // to the file without the log collector.
+    OsSetModeIfEmpty(file.Get(), 0666);
     return file;
 }
 

@@ -169,7 +169,7 @@ EOSSTS OsFileReplacer::CreateTemporary(const std::string& a_target, EOSFILETYPE 
         OS_LOG_ERROR("Open failed...<%s>", m_targetPath.c_str());
         return status;
     }
-    if (a_type == OS_FILETYPE_FILE && !HasOldVersion()) {
+    if (a_type == OS_FILETYPE_FILE && !HasOldVersion() && !m_mode) {
         OsSetSharedFileMode(m_targetPath, m_fd.Get());
     }
     return OS_STS_SUCCESS;
@@ -183,7 +183,7 @@ OsFd OsFileReplacer::CreateEmptyFileOrFolder(const std::string& a_path) const
         return OsMakeFolder(a_path) ? OsOpenFile(a_path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW)
                                     : OsFd();
     }
-    const mode_t mode = HasOldVersion() ? 0600 : 0666;
+    const mode_t mode = HasOldVersion() || m_mode ? 0600 : 0666;
     return OsOpenFile(a_path, O_RDWR | O_CREAT | O_EXCL, mode);
 }
 
@@ -282,17 +282,21 @@ bool OsFileReplacer::ReplaceFolder() const
 // errors of fchown() are ignored.
 //
 // Some file systems, such as network folders, give all files the same owner and permissions, and
-// refuse any change. So an error of fchmod() is ignored if the permissions are already right.
+// refuse any change. So an error of fchmod() is ignored if the old version had the same
+// permissions.
 bool OsFileReplacer::CopyPermissions() const
 {
     if (!HasOldVersion()) {
+        [[maybe_unused]] const int refused = m_mode ? fchmod(m_fd.Get(), *m_mode) : 0;
         return true;
     }
-    if (fchown(m_fd.Get(), m_oldState.st_uid, m_oldState.st_gid) != 0) {
+    const mode_t mode = m_mode.value_or(m_oldState.st_mode) & 07777;
+    const bool isPrivate = m_mode && (mode & 0077) == 0; // the old owner must not get the file
+    if (!isPrivate && fchown(m_fd.Get(), m_oldState.st_uid, m_oldState.st_gid) != 0) {
         [[maybe_unused]] const int refused = fchown(m_fd.Get(), -1, m_oldState.st_gid);
     }
     struct stat state;
-    return fchmod(m_fd.Get(), m_oldState.st_mode & 07777) == 0 ||
+    return fchmod(m_fd.Get(), mode) == 0 ||
            (fstat(m_fd.Get(), &state) == 0 && state.st_mode == m_oldState.st_mode);
 }
 

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <sys/stat.h>
@@ -17,6 +18,9 @@ class OsFileReplacer {
 public:
     ~OsFileReplacer(); // deletes the new version, unless Commit has succeeded
 
+    // Call this before CreateTemporary to give the new version of a file the permissions a_mode.
+    // Otherwise, it gets the permissions of the old version.
+    void SetPermissions(mode_t a_mode) { m_mode = a_mode; }
     // Creates an empty file or folder, which will replace a_target. Also deletes temporary files
     // that killed programs have left when they replaced a_target.
     //
@@ -54,6 +58,7 @@ private:
 
     std::string m_targetPath;
     std::string m_temporaryPath; // temporary path of the new version; empty if there is none
+    std::optional<mode_t> m_mode;
     EOSFILETYPE m_type = OS_FILETYPE_UNDEFINED;
     struct stat m_oldState = {}; // properties of the old version; all 0 if there is none
     OsFd m_fd; // the new version; locked, so that other processes don't delete it as abandoned

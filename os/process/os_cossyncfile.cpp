@@ -35,7 +35,7 @@ OsFd OpenNew(const std::string& a_path, int a_flags = O_EXCL, mode_t a_mode = 06
 {
     OsFd file = OsOpenFile(a_path, O_RDWR | O_CREAT | a_flags, a_mode);
     if (file) {
-        fchmod(file.Get(), a_mode);
+        OsSetModeIfEmpty(file.Get(), a_mode);
     }
     return file;
 }

@@ -18,6 +18,7 @@
 #include "os/base/os_openfile.h"
 #include "os/config/os_cfgsecret.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/os_cosfilesuccessor.h"
 
 static constexpr const char* s_tooLarge = "profile is too large to be changed...<%s>";
 
@@ -213,13 +214,15 @@ EOSSTS OsIniCache::Flush(IniFile& a_file)
     struct stat old = {};
     const bool isConfidential =
         OsHasSecretValue(content) && stat(path, &old) == 0 && (old.st_mode & S_IROTH) == 0;
-    if (COsFile::ReplaceFile(path, content.data(), content.size()) != OS_STS_SUCCESS) {
+    OsFileReplacer file;
+    if (!isConfidential) {
+        file.SetPermissions(OsGetSharedFileMode()); // other users must be able to change it, too
+    }
+    if (file.CreateTemporary(a_file.path, OS_FILETYPE_FILE) != OS_STS_SUCCESS ||
+        !OsWriteAll(file.GetFd(), content.data(), content.size()) ||
+        file.Commit() != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("Could not truncate the file, it might be readonly...<%s>", path);
         return OS_STS_FAILED;
-    }
-    if (!isConfidential) {
-        // Other users must be able to change the file, too.
-        fchmod(OsOpenFile(a_file.path, O_RDONLY).Get(), OsGetSharedFileMode());
     }
     a_file.edits.clear();
     a_file.state = OsFileState(a_file.path);

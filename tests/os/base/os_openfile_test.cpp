@@ -18,7 +18,6 @@
 #include "os/file/os_tidy.h"
 #include "os/process/os_cossync.h"
 #include "tests/support/disk_faults.h"
-#include "tests/support/emulator.h"
 #include "tests/support/running_services.h"
 #include "tests/support/second_process.h"
 
@@ -128,8 +127,17 @@ TEST_F(SharedFolder, DoesNotFollowLinksInFoldersOfOtherUsers)
 {
     const std::string link = CreateLinkOf(m_other);
     const std::string folder = fs::path(link).parent_path();
-    ASSERT_EQ(0, chown(folder.c_str(), m_other, m_other));
-    for (const mode_t mode : {0777, 0755}) {
+    const struct {
+        uid_t owner;
+        unsigned mode;
+        unsigned parents; // permissions of the folders above
+    } cases[] = {{m_other, 0777, 0777},
+                 {m_other, 0755, 0777},
+                 {m_other, 0755, 01777},
+                 {0, 0775, 0755}}; // in the last case, m_other can be a member of the group
+    for (const auto& [owner, mode, parents] : cases) {
+        m_services.Tree().SetFolderPermissions(folder, parents);
+        ASSERT_EQ(0, chown(folder.c_str(), owner, owner));
         ASSERT_EQ(0, chmod(folder.c_str(), mode));
         EXPECT_EQ("", Read(link));
         EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(CreateLinkOf(m_other).c_str(), "new"));
@@ -141,13 +149,11 @@ TEST_F(SharedFolder, DoesNotFollowLinksInFoldersOfOtherUsers)
 // Another process may replace a folder by a link at any moment, even after the folder was checked.
 TEST_F(SharedFolder, DoesNotFollowLinksThatReplaceAFolder)
 {
-    if (IsEmulated()) {
-        GTEST_SKIP() << "the emulator doesn't know openat2";
-    }
     const std::string folder = OsScannerServiceFilePath("lists", "folder");
     const std::string link = OsScannerServiceFilePath("lists", "link");
     fs::create_directory(folder);
-    fs::create_directory(m_secret);
+    TemporaryRoot::Write(m_secret + "/letter", "secret");
+    TemporaryRoot::Write(m_secret + "/letters/letter", "secret");
     fs::create_directory_symlink(m_secret, link);
     ASSERT_EQ(0, lchown(link.c_str(), m_other, m_other));
     const std::jthread other([&](const std::stop_token& a_stop) {
@@ -159,8 +165,16 @@ TEST_F(SharedFolder, DoesNotFollowLinksThatReplaceAFolder)
         const std::string file = folder + "/" + std::to_string(i);
         OsOpenFile(file, O_WRONLY | O_CREAT, 0666);
         std::ignore = COsFile::ReplaceFile(file.c_str(), "new", 3);
+        OsCreateFolderIfMissing(file + "/new/folder");
+        OsDeleteFile(folder + "/letter");
+        OsDeleteFiles(folder + "/l*");
+        OsDeleteFolder(folder + "/letters");
+        std::ignore = COsFile::Move((folder + "/letter").c_str(), file.c_str());
+        std::ignore = COsFile::SetAccess((folder + "/letter").c_str(), OS_FILEACCESS_READ);
     }
-    EXPECT_TRUE(fs::is_empty(m_secret));
+    EXPECT_EQ(2, std::distance(fs::directory_iterator(m_secret), {}));
+    EXPECT_EQ("secret", TemporaryRoot::Read(m_secret + "/letters/letter"));
+    EXPECT_EQ(0644u, TemporaryRoot::GetPermissions(m_secret + "/letter"));
 }
 
 // Another process may also replace a new file or folder before it gets its permissions.
@@ -177,6 +191,20 @@ TEST_F(SharedFolder, ChangesNoPermissionsThroughLinks)
     CallBeforePermissionChange(replaceByLinks);
     std::ignore = COsFile::Create((folder / "folder").c_str());
     EXPECT_EQ(0600u, TemporaryRoot::GetPermissions(m_secret));
+}
+
+// In the shared folder, another user can move a private file, such as a const.ini with passwords,
+// to the path of a file that all users share.
+TEST_F(SharedFolder, KeepsFilesClosedThatOtherUsersHaveMoved)
+{
+    const std::string list = OsScannerServiceFilePath("lists", "list");
+    TemporaryRoot::Write(list, "secret");
+    ASSERT_EQ(0, chmod(list.c_str(), 0640));
+    EXPECT_EQ("secret", Read(list));
+    COsFile file;
+    EXPECT_EQ(OS_STS_SUCCESS, file.Open(list.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
+                                        OS_FILESHARE_READWRITE));
+    EXPECT_EQ(0640u, TemporaryRoot::GetPermissions(list));
 }
 
 SECOND_PROCESS(KilledMaker)

@@ -329,6 +329,13 @@ TEST_F(Sync, SimpleEventsArePrivate)
     EXPECT_EQ(0600u, TemporaryRoot::GetPermissions(Path("event_event")));
     ASSERT_EQ(0, chown(Path("event_event").c_str(), 1, 1));
     EXPECT_EQ(OS_STS_ACCESSDENIED, COsSync().SimpleEventOpen("event", false));
+
+    // If other users can write to the shared folder, they could move any file of this user there.
+    m_tree.SetFolderPermissions(Path("event"), 0777);
+    COsSync safe;
+    ASSERT_EQ(OS_STS_SUCCESS, safe.SimpleEventOpen("safe", true));
+    EXPECT_FALSE(std::filesystem::exists(Path("event_safe")));
+    EXPECT_EQ(OS_STS_SUCCESS, COsSync().SimpleEventOpen("safe", false));
 }
 
 TEST_F(Sync, RefusesIncompatibleFiles)
