@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "os/base/os_bytes.h"
+#include "os/base/os_fileactions.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
@@ -70,20 +71,25 @@ EOSSTS COsImageImpl::CreateBitmap(const OsImageRequest&, std::string_view a_imag
     if (m_image.compression == OS_IMAGECOMPRESSION_NONE) {
         return WriteBitmap(a_imageData, m_image.format == OS_IMAGEFORMAT_RGB24);
     }
-    char file[g_osPathSize];
-    if (COsFile::GetTempName(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), file, "osi", sizeof file) !=
-        OS_STS_SUCCESS) {
+    char temporary[g_osPathSize];
+    char folder[g_osPathSize];
+    // The decoder creates the file, and all users may be able to read it. So the file is in a
+    // folder that only this user can access. Other users can't replace a folder in /tmp.
+    if (COsFile::GetTempDirFromOs(temporary, sizeof temporary) != OS_STS_SUCCESS ||
+        COsFile::GetTempName(temporary, folder, "osi", sizeof folder) != OS_STS_SUCCESS ||
+        !OsCreateFolderWithMode(folder, 0700)) {
         return OS_STS_FAILED;
     }
-    EOSSTS status = Decompress(file);
+    const std::string file = std::string(folder) + "/pixels";
+    EOSSTS status = Decompress(file.c_str());
     if (status == OS_STS_SUCCESS) {
-        const OsMappedFile decoded(file);
+        const OsMappedFile decoded(file.c_str());
         std::string_view rows = decoded.GetContent().substr(0, m_image.bytes);
         std::string packed;
         m_image.compression = OS_IMAGECOMPRESSION_NONE;
         status = m_image.Pack(&rows, &packed) ? WriteBitmap(rows, false) : OS_STS_FAILED;
     }
-    OsDeleteFile(file);
+    OsDeleteFolder(folder);
     return status;
 }
 

@@ -2,10 +2,21 @@
 
 #include "os/image/os_imageoutput.h"
 
+#include <fcntl.h>
 #include <filesystem>
 #include <tuple>
 
+#include "os/base/os_fileactions.h"
+#include "os/base/os_openfile.h"
 #include "os/file/os_tidy.h"
+
+// Creates a file that only the user of this process can access. First deletes any file or link with
+// this name, because another user could have created it.
+static OsFd CreatePrivateFile(const std::string& a_path)
+{
+    OsUnlink(a_path);
+    return OsOpenFile(a_path, O_RDWR | O_CREAT | O_EXCL, 0600);
+}
 
 OsImageOutput::~OsImageOutput()
 {
@@ -44,7 +55,16 @@ bool OsImageOutput::Open(const std::string& a_path, EOSFILEOPEN a_open,
         OS_LOG_ERROR("an image can't be written over its own input...<%s>", a_path.c_str());
         return false;
     }
-    if (m_file.Open(a_path.c_str(), a_open, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) !=
+    OsFd file;
+    std::string path = a_path;
+    if (OsIsInSharedFolder(a_path)) {
+        file =
+            a_open == OS_FILEOPEN_CREATE ? CreatePrivateFile(a_path) : OsOpenFile(a_path, O_RDWR);
+        // Don't pass a_path to COsFile::Open, which would let all users read the file.
+        path = OsGetPathOfFd(file);
+        a_open = OS_FILEOPEN_EXISTING;
+    }
+    if (m_file.Open(path.c_str(), a_open, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) !=
         OS_STS_SUCCESS) {
         OS_LOG_SEVERE("Open failed...<%s>", a_path.c_str());
         return false;

@@ -15,7 +15,7 @@ public:
     ~OsImageOutput();
 
     // Creates a file. Fails if a_path is the same file as a_inputPath, the file with the image
-    // data.
+    // data. In a shared folder, only the user of this process can access the new file.
     bool Create(const std::string& a_path, const std::string& a_inputPath);
     // Opens an existing file to add data to it. Fails if a_path is the same file as a_inputPath,
     // the file with the image data.

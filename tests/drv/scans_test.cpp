@@ -120,6 +120,27 @@ static const char* const s_encrypted = "<type>password</type><passwordUser>reade
 static const char* const s_direct =
     "<twaindirect><task>{\"actions\":[{\"action\":\"configure\"}]}</task></twaindirect>";
 
+// Any user can make the driver save the pages of all users.
+TEST(Scans, LetOnlyTheirUserReadSavedPages)
+{
+    RunningDriver driver({"sheets 1"});
+    ASSERT_EQ(driver.Open().Status(), "success");
+    AllowPdfPages();
+    DbGetDatabase().SetEncryptionProfile(s_encrypted);
+    DbGetDatabase().GetDebugSettings()->imagesToApplication = "on";
+    EXPECT_EQ(driver.RunScan().size(), 3u) << "two pages, and the end";
+    const std::string images = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) + std::string("/images");
+    std::vector<std::string> files = {DevFrontEndFilePath("tmp00000000.pdf"),
+                                      DevFrontEndFilePath("tmp00000001.pdf")};
+    for (const auto& file : std::filesystem::directory_iterator(images)) {
+        files.push_back(file.path());
+    }
+    EXPECT_EQ(files.size(), 4u);
+    for (const std::string& file : files) {
+        EXPECT_EQ(TemporaryRoot::GetPermissions(file), 0600u) << file;
+    }
+}
+
 TEST(Scans, DoNotAffectPagesAndEncryptionOfTheNext)
 {
     RunningDriver driver({"sheets 1"});

@@ -166,8 +166,7 @@ EOSSTS OsFilePackageData::WriteFolder(OsPackageWriter& a_package, OsPackageEntry
 // send packages with logs to other people. Returns an empty string if the file can be added as it
 // is.
 //
-// Copies of INI files count as INI files, too, such as const.ini.txt or const.ini~. Doesn't use
-// COsFile, because COsFile::Open lets all users read the file.
+// Copies of INI files count as INI files, too, such as const.ini.txt or const.ini~.
 static std::string ReadIniWithoutSecrets(const std::string& a_path)
 {
     if (OsToLower(OsSplitPath(a_path).second).find(".ini") == std::string::npos) {
@@ -239,7 +238,7 @@ EOSSTS OsFilePackageData::Create(const char* a_package, bool a_overwrite)
         return OS_STS_ALREADYEXISTS;
     }
     OsPackageWriter package;
-    EOSSTS status = package.Create(a_package);
+    EOSSTS status = package.Create(a_package, m_withImages);
     for (auto item = m_items.begin(); status == OS_STS_SUCCESS && item != m_items.end(); ++item) {
         status = WriteItem(package, *item);
     }

@@ -25,12 +25,17 @@ bool OsPackageWriter::IsPackagePath(const std::string& a_path) const
            fs::equivalent(a_path, m_replacer.GetTemporaryPath(), missing);
 }
 
-EOSSTS OsPackageWriter::Create(const char* a_path)
+EOSSTS OsPackageWriter::Create(const char* a_path, bool a_withImages)
 {
+    if (a_withImages && OsIsInSharedFolder(a_path)) {
+        m_replacer.SetPermissions(0600);
+    }
     EOSSTS status = m_replacer.CreateTemporary(a_path, OS_FILETYPE_FILE);
     if (status == OS_STS_SUCCESS) {
-        status = m_file.Open(m_replacer.GetTemporaryPath().c_str(), OS_FILEOPEN_EXISTING,
-                             OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
+        // Don't pass the path to COsFile::Open, which would let all users read the file.
+        const std::string file = "/proc/self/fd/" + std::to_string(m_replacer.GetFd());
+        status = m_file.Open(file.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE,
+                             OS_FILESHARE_READWRITE);
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Open failed...<%s>", a_path);

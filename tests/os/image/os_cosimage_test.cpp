@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <tuple>
 
 #include "tests/os/image/image_services.h"
@@ -225,6 +226,34 @@ TEST_F(Image, AppendsPagesToOneFile)
     EXPECT_EQ("101x67 300x300", DescribeImageFile(book));
 }
 
+// All users can write to shared folders. So another user could have created a file or a link with
+// the name of the image, in order to read the image.
+TEST_F(Image, OnlyItsUserCanReadAnImageInASharedFolder)
+{
+    const ScannedPicture picture(Path(""), BW, GROUP4);
+    const std::string page = COsCfg::GetText(OS_CFGTAG_ROOT_PATH) + std::string("/page.tif");
+    const auto write = [&](EOSIMAGEMULTIPAGE a_page) {
+        return m_image->Create(page.c_str(), picture.CreateReport().c_str(), false, false,
+                               OS_IMAGEFILEFORMAT_TIFFMULTIPAGE, a_page);
+    };
+    const std::string trap = Path("trap");
+    TemporaryRoot::Write(trap, "trap");
+    std::filesystem::permissions(trap, std::filesystem::perms::all);
+    for (const bool isLink : {false, true}) {
+        std::filesystem::remove(page);
+        isLink ? std::filesystem::create_symlink(trap, page)
+               : std::filesystem::create_hard_link(trap, page);
+        ASSERT_EQ(OS_STS_SUCCESS, write(OS_IMAGEMULTIPAGE_FIRST));
+        ASSERT_EQ(OS_STS_SUCCESS, write(OS_IMAGEMULTIPAGE_NEXT));
+        EXPECT_EQ("trap", TemporaryRoot::Read(trap));
+        EXPECT_EQ("101x67 300x300101x67 300x300", DescribeImageFile(page));
+        EXPECT_EQ(0600u, TemporaryRoot::GetPermissions(page));
+    }
+    umask(022);
+    ASSERT_EQ(OS_STS_SUCCESS, Create("page.tif", picture));
+    EXPECT_EQ(0644u, TemporaryRoot::GetPermissions(Path("page.tif"))) << "not in a shared folder";
+}
+
 TEST_F(Image, AllFormatsCanBeSavedAsBitmap)
 {
     for (const auto& [format, padding, headerBytes, bytes] :
@@ -256,6 +285,9 @@ EOSSTS DecodeJpeg(void* a_context, const char* a_input, uint32_t, EOSIMAGECOMPRE
     if (a_context == nullptr) {
         return OS_STS_BUSY;
     }
+    const std::string folder = std::filesystem::path(a_output).parent_path();
+    EXPECT_EQ(0700u, TemporaryRoot::GetPermissions(folder));
+    *static_cast<std::string*>(a_context) = folder;
     RunProgram(std::string("convert jpeg:") + a_input + " bgr:" + a_output);
     *a_outputBytes = static_cast<uint32_t>(std::filesystem::file_size(a_output));
     return OS_STS_SUCCESS;
@@ -267,11 +299,11 @@ TEST_F(Image, SavingJpegAsBitmapNeedsADecoder)
     EXPECT_EQ(OS_STS_FAILED, Create("page.bmp", picture));
     EXPECT_EQ(OS_STS_SUCCESS, m_image->RegisterDecompressionFunction(nullptr, DecodeJpeg));
     EXPECT_EQ(OS_STS_BUSY, Create("page.bmp", picture)) << "the decoder's own status";
-    EXPECT_EQ(OS_STS_SUCCESS, m_image->RegisterDecompressionFunction(this, DecodeJpeg));
+    std::string folder; // the folder for the decoded image
+    EXPECT_EQ(OS_STS_SUCCESS, m_image->RegisterDecompressionFunction(&folder, DecodeJpeg));
     ASSERT_EQ(OS_STS_SUCCESS, Create("page.bmp", picture));
     EXPECT_GE(4, GetMaxDifference(picture.pixels, ReadPixels("bmptopnm " + Path("page.bmp"))));
-    RunProgram("! ls " + std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) +
-               "/osi* 2>/dev/null");
+    EXPECT_FALSE(std::filesystem::exists(folder));
 }
 
 } // namespace

@@ -181,6 +181,31 @@ TEST_F(GatherPackages, DontOpenAFileWithPasswordsToAllUsers)
     EXPECT_EQ(0640u, TemporaryRoot::GetPermissions(file));
 }
 
+TEST_F(GatherPackages, LetOnlyTheOwnerReadImages)
+{
+    const std::string root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
+    const std::string image = root + "/images/page.tif";
+    const std::string package = root + "/package";
+    TemporaryRoot::Write(image, "page");
+    chmod(image.c_str(), 0600);
+    TemporaryRoot::Write(package, "an old package that all users can read");
+    chmod(package.c_str(), 0777);
+    COsFile::PackageEnd(&m_details);
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::PackageBegin(&m_details, true, OnProgress, this));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::PackageAdd(&m_details, image.c_str(), "", true, false));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::PackageCreate(&m_details, package.c_str(), true));
+    EXPECT_EQ(0600u, TemporaryRoot::GetPermissions(package));
+    EXPECT_EQ(0600u, TemporaryRoot::GetPermissions(image));
+
+    fs::permissions(Path(""), fs::perms::all);
+    ASSERT_EQ(0, seteuid(getpwnam("daemon")->pw_uid));
+    EXPECT_EQ(OS_STS_SUCCESS, Create()) << "without the image";
+    ASSERT_EQ(0, seteuid(0));
+    EXPECT_EQ(OS_STS_SUCCESS,
+              COsFile::Unpackage(Path("back").c_str(), m_package.c_str(), false, nullptr, false));
+    EXPECT_THAT(TemporaryRoot::Read(Path("back/page.tif")), testing::StartsWith("Unable"));
+}
+
 // In a folder that all users can write, a link of another user could lead to private files.
 TEST_F(GatherPackages, LeavesOutFilesThatOtherUsersHaveLinked)
 {
