@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <memory>
@@ -164,12 +165,15 @@ TEST_F(Configuration, IgnoresDangerousKeysInFilesThatOthersCanReplace)
                                "ForceTiffVersion=6\n");
     const struct {
         mode_t file;
-        unsigned folders;
+        mode_t folder;
+        unsigned parents; // permissions of the folders above
         bool isIgnored;
-    } cases[] = {{0666, 0755, true}, {0644, 0777, true}, {0644, 01777, true}, {0644, 0755, false}};
-    for (const auto& [mode, folders, isIgnored] : cases) {
+    } cases[] = {{0666, 0755, 0755, true}, {0644, 0777, 0755, true},   {0644, 01777, 0755, true},
+                 {0644, 0755, 0777, true}, {0644, 0755, 01777, false}, {0644, 0755, 0755, false}};
+    for (const auto& [mode, folder, parents, isIgnored] : cases) {
+        m_tree.SetFolderPermissions(file, parents);
+        chmod(std::filesystem::path(file).parent_path().c_str(), folder);
         chmod(file.c_str(), mode);
-        m_tree.SetFolderPermissions(file, folders);
         m_config->Load();
         EXPECT_STREQ("6", COsCfg::GetText(OS_CFGTAG_FORCE_TIFF_VERSION));
         EXPECT_STREQ(isIgnored ? "" : "/bin/other", COsCfg::GetText(OS_CFGTAG_FORCE_GUI));
