@@ -8,105 +8,171 @@
 #include <linux/openat2.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <tuple>
+#include <utility>
 
 #include "os/base/os_coslog.h"
 #include "os/base/os_fileactions.h"
 
 namespace {
 
-bool IsOurs(const struct stat& a_state)
-{
-    return a_state.st_uid == 0 || a_state.st_uid == geteuid();
-}
-
-bool CanOthersWrite(const struct stat& a_state)
-{
-    return (a_state.st_mode & (S_IWGRP | S_IWOTH)) != 0;
-}
-
-// Returns true if other users can create links in a_folder, because they can write to it or replace
-// a folder that leads to it. a_folder must end with a slash.
-bool IsOpenToOthers(const std::string& a_folder)
-{
-    bool isSticky = false;
-    for (size_t end = a_folder.find('/'); end != std::string::npos;
-         end = a_folder.find('/', end + 1)) {
-        struct stat folder = {};
-        if (stat(a_folder.substr(0, end + 1).c_str(), &folder) != 0) {
-            continue;
-        }
-        if (isSticky && !IsOurs(folder)) {
-            return true;
-        }
-        // In a folder with the sticky bit, other users can create folders, but not replace them.
-        const bool isWritable = CanOthersWrite(folder);
-        isSticky = isWritable && (folder.st_mode & S_ISVTX) != 0;
-        if (isWritable && (end + 1 == a_folder.size() || !isSticky)) {
-            return true;
-        }
-    }
-    return false;
-}
-
-// The symbolic link at a path. If there is no link, operator bool returns false.
-//
-// The owner and the target are read from the opened link, because another user could replace the
-// link at any time.
-class SymbolicLink {
+// Follows a path, one part after the other. Each part is opened in the folder before it, so another
+// user can't lead the walk elsewhere by exchanging a folder.
+class PathWalk {
 public:
-    explicit SymbolicLink(const std::string& a_path)
+    explicit PathWalk(const std::string& a_path)
+        : m_rest(a_path), m_isProtected(a_path.starts_with('/'))
     {
-        struct stat link = {};
-        if (lstat(a_path.c_str(), &link) != 0 || !S_ISLNK(link.st_mode)) {
-            return; // there is no link, which is the usual case
-        }
-        m_folder = OsGetParentFolder(a_path);
-        m_link = OsFd(open(a_path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-        if (!m_link || fstat(m_link.Get(), &link) != 0 || !S_ISLNK(link.st_mode)) {
-            m_link.Reset();
-        }
-        m_isOurs = ::IsOurs(link);
+        a_path.starts_with('/') ? Restart("/") : Restart("");
     }
-    explicit operator bool() const { return static_cast<bool>(m_link); }
-    bool IsOurs() const { return m_isOurs; } // the link belongs to root or to this user
-    bool IsUntrusted() const { return !m_isOurs && IsOpenToOthers(m_folder); }
-    std::string GetTarget() const
-    {
-        char target[PATH_MAX];
-        const ssize_t length = readlinkat(m_link.Get(), "", target, sizeof target);
-        const std::string path(target, static_cast<size_t>(std::max<ssize_t>(length, 0)));
-        return path.starts_with('/') ? path : m_folder + path;
-    }
+
+    // Goes to the folder that contains the last part of the path, and follows all trusted links. If
+    // a_followsLast is false, doesn't follow the last part. Returns false and sets errno on
+    // failure.
+    bool Run(bool a_followsLast = true);
+
+    int GetFolder() const { return m_folder.Get(); }
+    // Returns the name of the last part, which may not exist. In /proc, this can be a path: links
+    // there can lead to objects without a path, such as pipes, so only the system can follow them.
+    const std::string& GetName() const { return m_name; }
+    bool IsInProc() const { return m_place == "/proc/"; }
+    std::string GetPath() const { return m_place + m_name; } // without links
+
+    // Returns true if Run has stopped at an untrusted link (see OsOpenFile). GetPath is then its
+    // path.
+    bool IsAtUntrustedLink() const { return m_isAtUntrustedLink; }
+    bool IsAtLastPart() const { return m_rest.empty(); }
+    // Returns true if the last part is the open file a_file, and no other user can change the file
+    // or anything that leads to it.
+    bool IsProtected(const OsFd& a_file) const;
 
 private:
-    std::string m_folder;
-    OsFd m_link;
-    bool m_isOurs = false;
+    void Restart(const char* a_folder);
+    void TakeNextName();
+    bool FollowLink(const OsFd& a_link);
+    void CheckPermissions();
+    bool IsOurs() const { return m_part.st_uid == 0 || m_part.st_uid == geteuid(); }
+
+    std::string m_place; // the path of m_folder without links; ends with a slash unless it is empty
+    OsFd m_folder;
+    std::string m_name;
+    std::string m_rest;      // the path after m_name
+    struct stat m_part = {}; // properties of the part m_name
+    int m_linksLeft = 40;    // the same limit as in the Linux kernel
+    bool m_isAtUntrustedLink = false;
+    // What other users can do in m_folder:
+    bool m_canOthersEnter = true;
+    bool m_canOthersAdd = false;     // create files and links, or move them there
+    bool m_canOthersReplace = false; // replace m_folder, or a folder that leads there
+    bool m_isProtected;              // others can change nothing that the walk has passed so far
 };
 
-// Returns whether a path is below /proc. Links there can lead to objects without a path, such as
-// pipes. Only the system can follow them.
-bool IsInProc(const std::string& a_path) { return a_path.starts_with("/proc/"); }
-
-// Replaces the symbolic links in a path by their targets. Stops at an untrusted link (see
-// OsOpenFile) and returns false. The first *a_linkEnd characters of *a_path are then the path of
-// this link.
-bool ResolveTrustedLinks(std::string* a_path, size_t* a_linkEnd)
+void PathWalk::Restart(const char* a_folder)
 {
-    int links = 40; // maximum number of links, the same as in the Linux kernel
-    for (*a_linkEnd = 0; *a_linkEnd < a_path->size() && links > 0 && !IsInProc(*a_path);) {
-        *a_linkEnd = std::min(a_path->find('/', *a_linkEnd + 1), a_path->size());
-        const SymbolicLink link(a_path->substr(0, *a_linkEnd));
-        if (link && link.IsUntrusted()) {
-            return false;
+    m_place = a_folder;
+    m_folder = OsFd(open(*a_folder == '\0' ? "." : a_folder, O_PATH | O_DIRECTORY | O_CLOEXEC));
+    m_canOthersAdd = m_canOthersReplace = false;
+    m_canOthersEnter = true;
+    if (fstat(m_folder.Get(), &m_part) == 0) {
+        CheckPermissions();
+    }
+}
+
+// Moves the next part of m_rest to m_name. "." stands for an empty part, as in "/".
+void PathWalk::TakeNextName()
+{
+    const auto skipSlashes = [this] { m_rest.erase(0, m_rest.find_first_not_of('/')); };
+    skipSlashes();
+    m_name = m_rest.substr(0, m_rest.find('/'));
+    m_rest.erase(0, m_name.size());
+    skipSlashes();
+    m_name = m_name.empty() ? "." : m_name;
+}
+
+bool PathWalk::Run(bool a_followsLast)
+{
+    for (;;) {
+        TakeNextName();
+        if (IsInProc()) {
+            m_name += '/' + std::exchange(m_rest, "");
+            return true;
         }
-        if (link) {
-            *a_path = link.GetTarget() + a_path->substr(*a_linkEnd);
-            *a_linkEnd = 0;
-            --links;
+        OsFd part(openat(m_folder.Get(), m_name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        if (!part || fstat(part.Get(), &m_part) != 0) {
+            m_isProtected = false;
+            return m_rest.empty() && errno == ENOENT;
         }
+        if (S_ISLNK(m_part.st_mode) && (a_followsLast || !m_rest.empty())) {
+            if (!FollowLink(part)) {
+                return false;
+            }
+            continue;
+        }
+        CheckPermissions();
+        if (m_rest.empty()) {
+            return true;
+        }
+        m_place += m_name + '/';
+        m_folder = std::move(part);
+    }
+}
+
+bool PathWalk::FollowLink(const OsFd& a_link)
+{
+    m_isProtected = m_isProtected && IsOurs();
+    m_isAtUntrustedLink = !IsOurs() && (m_canOthersAdd || m_canOthersReplace);
+    if (m_isAtUntrustedLink || --m_linksLeft < 0) {
+        errno = m_isAtUntrustedLink ? EACCES : ELOOP;
+        return false;
+    }
+    char target[PATH_MAX];
+    const ssize_t length = readlinkat(a_link.Get(), "", target, sizeof target);
+    m_rest = std::string(target, static_cast<size_t>(std::max<ssize_t>(length, 0))) + '/' + m_rest;
+    if (m_rest.starts_with('/')) {
+        Restart("/");
     }
     return true;
+}
+
+// Updates what other users can do, before the walk enters the folder m_part or ends at the file
+// m_part.
+void PathWalk::CheckPermissions()
+{
+    const bool isFolder = S_ISDIR(m_part.st_mode);
+    const bool isWritable = (m_part.st_mode & (S_IWGRP | S_IWOTH)) != 0;
+    // In a folder with the sticky bit, others can't replace what belongs to this user. But they can
+    // move a file of this user there, into which they have written before.
+    const bool isReplaceable = isWritable && !(isFolder && (m_part.st_mode & S_ISVTX) != 0);
+    const bool canBeMovedHere = m_canOthersAdd && !isFolder;
+    m_canOthersEnter =
+        m_canOthersEnter && !(isFolder && (m_part.st_mode & (S_IXGRP | S_IXOTH)) == 0);
+    m_isProtected =
+        m_isProtected && IsOurs() && !(m_canOthersEnter && (isReplaceable || canBeMovedHere));
+    m_canOthersReplace = m_canOthersReplace || isReplaceable || (m_canOthersAdd && !IsOurs());
+    m_canOthersAdd = isWritable;
+}
+
+bool PathWalk::IsProtected(const OsFd& a_file) const
+{
+    struct stat state = {};
+    return m_isProtected && fstat(a_file.Get(), &state) == 0 && state.st_dev == m_part.st_dev &&
+           state.st_ino == m_part.st_ino;
+}
+
+// Opens a path that contains no symbolic links. If there is one, or if the system doesn't support
+// this, returns an empty OsFd and sets *a_needsWalk to true.
+OsFd OpenWithoutLinks(const std::string& a_path, int a_flags, mode_t a_mode, bool* a_needsWalk)
+{
+    open_how how = {};
+    // Unlike open(), openat2() doesn't add O_LARGEFILE by itself.
+    const int size = (a_flags & O_PATH) != 0 ? 0 : O_LARGEFILE;
+    how.flags = static_cast<unsigned>(a_flags | O_CLOEXEC | size);
+    how.mode = (a_flags & O_CREAT) != 0 ? a_mode : 0;
+    how.resolve = RESOLVE_NO_SYMLINKS;
+    OsFd file(static_cast<int>(syscall(SYS_openat2, AT_FDCWD, a_path.c_str(), &how, sizeof how)));
+    *a_needsWalk =
+        !file && !a_path.empty() && (errno == ELOOP || errno == ENOSYS || errno == EPERM);
+    return file;
 }
 
 void LogUntrustedLink(const std::string& a_link)
@@ -117,52 +183,22 @@ void LogUntrustedLink(const std::string& a_link)
 
 } // namespace
 
-bool OsHasUntrustedSymlink(std::string a_path, std::string* a_target)
+bool OsHasUntrustedSymlink(const std::string& a_path, std::string* a_target)
 {
-    size_t end = 0;
-    const bool isForeign = !ResolveTrustedLinks(&a_path, &end);
-    if (isForeign) {
-        LogUntrustedLink(a_path.substr(0, end));
+    PathWalk walk(a_path);
+    std::ignore = walk.Run(); // the file may not exist
+    if (walk.IsAtUntrustedLink()) {
+        LogUntrustedLink(walk.GetPath());
     } else if (a_target != nullptr) {
-        *a_target = a_path;
+        *a_target = walk.GetPath();
     }
-    return isForeign;
+    return walk.IsAtUntrustedLink();
 }
 
-// Opens a file or folder in an open folder. If a_name is a symbolic link, sets errno to ELOOP.
-static OsFd OpenInFolder(const OsFd& a_folder, const std::string& a_name, int a_flags,
-                         mode_t a_mode = 0)
+bool OsIsProtectedFile(const std::string& a_path, const OsFd& a_file)
 {
-    const char* const name = a_name.empty() ? "." : a_name.c_str();
-    struct stat state = {};
-    if (fstatat(a_folder.Get(), name, &state, AT_SYMLINK_NOFOLLOW) == 0 && S_ISLNK(state.st_mode)) {
-        errno = ELOOP;
-        return {};
-    }
-    return OsFd(openat(a_folder.Get(), name, a_flags | O_NOFOLLOW | O_CLOEXEC, a_mode));
-}
-
-// Opens a path that contains no symbolic links. If there is one, sets errno to ELOOP.
-static OsFd OpenWithoutLinks(const std::string& a_path, int a_flags, mode_t a_mode)
-{
-    open_how how = {};
-    // Unlike open(), openat2() doesn't add O_LARGEFILE by itself.
-    const int size = (a_flags & O_PATH) != 0 ? 0 : O_LARGEFILE;
-    how.flags = static_cast<unsigned>(a_flags | O_CLOEXEC | size);
-    how.mode = (a_flags & O_CREAT) != 0 ? a_mode : 0;
-    how.resolve = RESOLVE_NO_SYMLINKS;
-    OsFd file(static_cast<int>(syscall(SYS_openat2, AT_FDCWD, a_path.c_str(), &how, sizeof how)));
-    if (file || (errno != ENOSYS && errno != EPERM)) {
-        return file;
-    }
-    // openat2() may be unavailable. Open one folder after the other instead.
-    OsFd folder(open(a_path.starts_with('/') ? "/" : ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
-    size_t start = 0;
-    for (size_t end = 0; folder && (end = a_path.find('/', start)) != std::string::npos;
-         start = end + 1) {
-        folder = OpenInFolder(folder, a_path.substr(start, end - start), O_PATH | O_DIRECTORY);
-    }
-    return folder ? OpenInFolder(folder, a_path.substr(start), a_flags, a_mode) : OsFd();
+    PathWalk walk(a_path);
+    return walk.Run() && walk.IsProtected(a_file);
 }
 
 // Creates an empty file in a shared folder, with the right permissions from the start. Does nothing
@@ -178,73 +214,41 @@ static void CreateSharedFile(const std::string& a_path)
     }
 }
 
+// Opens a file for which OpenWithoutLinks isn't enough.
+static OsFd WalkAndOpen(const std::string& a_path, int a_flags, mode_t a_mode)
+{
+    PathWalk walk(a_path);
+    if (!walk.Run((a_flags & (O_NOFOLLOW | O_EXCL)) == 0)) {
+        if (!walk.IsAtUntrustedLink()) {
+            return {};
+        }
+        const bool isReplaced = (a_flags & O_CREAT) != 0 && walk.IsAtLastPart() &&
+                                unlinkat(walk.GetFolder(), walk.GetName().c_str(), 0) == 0;
+        if (!isReplaced) {
+            LogUntrustedLink(walk.GetPath());
+            return {};
+        }
+    }
+    const int follow = walk.IsInProc() ? 0 : O_NOFOLLOW;
+    return OsFd(
+        openat(walk.GetFolder(), walk.GetName().c_str(), a_flags | follow | O_CLOEXEC, a_mode));
+}
+
 OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
 {
-    if ((a_flags & O_NOFOLLOW) != 0) {
-        const OsOpenParent folder(a_path);
-        return folder ? OsFd(openat(folder.Get(), folder.GetName(), a_flags | O_CLOEXEC, a_mode))
-                      : OsFd();
-    }
     struct stat old = {};
-    const bool isMade = (a_flags & O_CREAT) != 0;
-    const bool isNewInSharedFolder = isMade && (a_flags & O_EXCL) == 0 &&
+    const bool isNewInSharedFolder = (a_flags & O_CREAT) != 0 && (a_flags & O_EXCL) == 0 &&
                                      OsIsInSharedFolder(a_path) && lstat(a_path.c_str(), &old) != 0;
     if (isNewInSharedFolder) {
         CreateSharedFile(a_path);
     }
-    OsFd file = OpenWithoutLinks(a_path, a_flags, a_mode);
+    bool needsWalk = false;
+    OsFd file = OpenWithoutLinks(a_path, a_flags, a_mode, &needsWalk);
+    if (needsWalk) {
+        file = WalkAndOpen(a_path, a_flags, a_mode);
+    }
     if (isNewInSharedFolder && file) {
         OsSetSharedFileMode(a_path, file.Get()); // in case CreateSharedFile did nothing
     }
-    if (file || errno != ELOOP) {
-        return file;
-    }
-    std::string place = a_path;
-    size_t end = 0;
-    if (!ResolveTrustedLinks(&place, &end) && !(isMade && end == place.size() && OsUnlink(place))) {
-        LogUntrustedLink(place.substr(0, end));
-        return file;
-    }
-    // `place` now contains no links, except in /proc. If another user creates a new one,
-    // OpenWithoutLinks fails.
-    return IsInProc(place) ? OsFd(open(place.c_str(), a_flags | O_CLOEXEC, a_mode))
-                           : OpenWithoutLinks(place, a_flags, a_mode);
-}
-
-// Checks the path from the top: if nobody else can change the folders so far, nobody else can
-// replace what the next part of the path leads to.
-bool OsIsProtectedFile(const std::string& a_path, const OsFd& a_file)
-{
-    std::string path = a_path;
-    int links = 40; // maximum number of links, the same as in the Linux kernel
-    bool isSticky = false;
-    bool isClosed = false; // other users can't enter one of the folders so far
-    struct stat part = {};
-    for (size_t end = 0; end < path.size();) {
-        end = std::min(path.find('/', end + 1), path.size());
-        if (const SymbolicLink link{path.substr(0, end)}) {
-            if (!link.IsOurs() || --links == 0) {
-                return false;
-            }
-            path = link.GetTarget() + path.substr(end);
-            end = 0;
-            isSticky = isClosed = false;
-            continue;
-        }
-        // In a folder with the sticky bit, other users can't replace the folders of this user. But
-        // they can move a file of this user there, into which they have written before.
-        if (lstat(path.substr(0, end).c_str(), &part) != 0 || !IsOurs(part)) {
-            return false;
-        }
-        const bool isFolder = S_ISDIR(part.st_mode);
-        const bool canBeMovedHere = isSticky && !isFolder;
-        isSticky = isFolder && CanOthersWrite(part) && (part.st_mode & S_ISVTX) != 0;
-        isClosed = isClosed || (isFolder && (part.st_mode & (S_IXGRP | S_IXOTH)) == 0);
-        if (!isClosed && (canBeMovedHere || (CanOthersWrite(part) && !isSticky))) {
-            return false;
-        }
-    }
-    struct stat opened = {};
-    return a_path.starts_with('/') && fstat(a_file.Get(), &opened) == 0 &&
-           part.st_dev == opened.st_dev && part.st_ino == opened.st_ino;
+    return file;
 }

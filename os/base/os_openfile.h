@@ -25,7 +25,7 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode = 0);
 // OsOpenFile). If so, also logs the link and sets errno to EACCES.
 //
 // If a_target isn't null and there is no such link, *a_target receives the path without any links.
-bool OsHasUntrustedSymlink(std::string a_path, std::string* a_target = nullptr);
+bool OsHasUntrustedSymlink(const std::string& a_path, std::string* a_target = nullptr);
 // Returns true if no other user, except root, can change the open file a_file or replace it at its
 // absolute path a_path. Checks the owners and permissions of the file and of all folders that lead
 // to it. The file alone proves nothing: in a folder that others can write to, they can also move a

@@ -12,6 +12,7 @@
 #include <thread>
 #include <unistd.h>
 
+#include "os/base/os_fileactions.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 #include "os/file/os_cosfilesuccessor.h"
@@ -154,6 +155,8 @@ TEST_F(SharedFolder, DoesNotFollowLinksThatReplaceAFolder)
     fs::create_directory(folder);
     TemporaryRoot::Write(m_secret + "/letter", "secret");
     TemporaryRoot::Write(m_secret + "/letters/letter", "secret");
+    fs::create_symlink(m_secret + "/letters",
+                       m_secret + "/own"); // must not be followed from the shared folder
     fs::create_directory_symlink(m_secret, link);
     ASSERT_EQ(0, lchown(link.c_str(), m_other, m_other));
     const std::jthread other([&](const std::stop_token& a_stop) {
@@ -167,12 +170,13 @@ TEST_F(SharedFolder, DoesNotFollowLinksThatReplaceAFolder)
         std::ignore = COsFile::ReplaceFile(file.c_str(), "new", 3);
         OsCreateFolderIfMissing(file + "/new/folder");
         OsDeleteFile(folder + "/letter");
+        OsUnlink(folder + "/own/letter");
         OsDeleteFiles(folder + "/l*");
         OsDeleteFolder(folder + "/letters");
         std::ignore = COsFile::Move((folder + "/letter").c_str(), file.c_str());
         std::ignore = COsFile::SetAccess((folder + "/letter").c_str(), OS_FILEACCESS_READ);
     }
-    EXPECT_EQ(2, std::distance(fs::directory_iterator(m_secret), {}));
+    EXPECT_EQ(3, std::distance(fs::directory_iterator(m_secret), {}));
     EXPECT_EQ("secret", TemporaryRoot::Read(m_secret + "/letters/letter"));
     EXPECT_EQ(0644u, TemporaryRoot::GetPermissions(m_secret + "/letter"));
 }
