@@ -54,6 +54,19 @@ DIR* OsOpenFolderToRead(OsFd a_folder)
     return stream;
 }
 
+// Returns the names of everything in a folder, except "." and "..".
+static std::vector<std::string> ReadNames(DIR* a_folder)
+{
+    std::vector<std::string> names;
+    while (const dirent* entry = a_folder == nullptr ? nullptr : readdir(a_folder)) {
+        const std::string name = entry->d_name;
+        if (name != "." && name != "..") {
+            names.push_back(name);
+        }
+    }
+    return names;
+}
+
 // Deletes a file, a symbolic link or a folder. If a_recurse is true, also deletes the content of
 // the folder.
 static bool DeleteInFolder(int a_folder, const std::string& a_name, bool a_recurse)
@@ -69,14 +82,8 @@ static bool DeleteInFolder(int a_folder, const std::string& a_name, bool a_recur
         constexpr int flags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
         const std::unique_ptr<DIR, int (*)(DIR*)> content(
             OsOpenFolderToRead(OsFd(openat(a_folder, name, flags))), closedir);
-        std::vector<std::string> names; // readdir() may skip files if others are deleted meanwhile
-        while (const dirent* entry = content == nullptr ? nullptr : readdir(content.get())) {
-            names.emplace_back(entry->d_name);
-        }
-        for (const std::string& each : names) {
-            if (each != "." && each != "..") {
-                DeleteInFolder(dirfd(content.get()), each, true);
-            }
+        for (const std::string& each : ReadNames(content.get())) {
+            DeleteInFolder(dirfd(content.get()), each, true);
         }
     }
     // If something in the folder couldn't be deleted, this fails, too.
@@ -155,13 +162,20 @@ static bool CreateFolderAtomically(const OsOpenParent& a_parent, const std::stri
         return false;
     }
     {
-        // Don't use chmod(): another user could already have replaced the folder by a link.
-        const OsFd folder(openat(a_parent.Get(), a_temporaryName.c_str(),
-                                 O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (fstat(folder.Get(), &state) != 0) {
+        // Another user could already have replaced the folder by a link or by a private folder.
+        const std::unique_ptr<DIR, int (*)(DIR*)> folder(
+            OsOpenFolderToRead(OsFd(openat(a_parent.Get(), a_temporaryName.c_str(),
+                                           O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC))),
+            closedir);
+        if (folder == nullptr || fstat(dirfd(folder.get()), &state) != 0) {
             return false;
         }
-        fchmod(folder.Get(), (state.st_mode & 07000) | a_mode); // keeps an inherited setgid bit
+        if (!ReadNames(folder.get()).empty()) {
+            errno = EEXIST;
+            return false;
+        }
+        fchmod(dirfd(folder.get()),
+               (state.st_mode & 07000) | a_mode); // keeps an inherited setgid bit
     }
     if (RenameNewFolder(a_parent, a_temporaryName)) {
         return true;

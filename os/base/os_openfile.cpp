@@ -6,6 +6,7 @@
 #include <climits>
 #include <fcntl.h>
 #include <linux/openat2.h>
+#include <optional>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <tuple>
@@ -20,13 +21,19 @@ namespace {
 // user can't lead the walk elsewhere by exchanging a folder.
 class PathWalk {
 public:
-    explicit PathWalk(const std::string& a_path)
-        : m_rest(a_path), m_isProtected(a_path.starts_with('/'))
-    {
-        a_path.starts_with('/') ? Restart("/") : Restart("");
-    }
+    // Why Run has refused to follow a link.
+    enum class Refusal {
+        NONE,
+        UNTRUSTED, // see OsOpenFile. GetPath is then the path of the link
+        // Other users could have moved the link to its folder, and they aren't allowed to do
+        // themselves what the caller wants to do with the target. GetPath is the path of the target
+        PRIVATE_TARGET
+    };
 
-    // Goes to the folder that contains the last part of the path, and follows all trusted links. If
+    // a_isChanged is true if the caller wants to change the file, or something in the folder.
+    PathWalk(const std::string& a_path, bool a_isChanged);
+
+    // Goes to the folder that contains the last part of the path, and follows all links. If
     // a_followsLast is false, doesn't follow the last part. Returns false and sets errno on
     // failure.
     bool Run(bool a_followsLast = true);
@@ -37,11 +44,9 @@ public:
     const std::string& GetName() const { return m_name; }
     bool IsInProc() const { return m_place == "/proc/"; }
     std::string GetPath() const { return m_place + m_name; } // without links
-
-    // Returns true if Run has stopped at an untrusted link (see OsOpenFile). GetPath is then its
-    // path.
-    bool IsAtUntrustedLink() const { return m_isAtUntrustedLink; }
     bool IsAtLastPart() const { return m_rest.empty(); }
+
+    Refusal GetRefusal() const { return m_refusal; }
     // Returns true if the last part is the open file a_file, and no other user can change the file
     // or anything that leads to it.
     bool IsProtected(const OsFd& a_file) const;
@@ -50,16 +55,22 @@ private:
     void Restart(const char* a_folder);
     void TakeNextName();
     bool FollowLink(const OsFd& a_link);
+    bool IsAllowedToOthers(bool a_exists) const;
     void CheckPermissions();
     bool IsOurs() const { return m_part.st_uid == 0 || m_part.st_uid == geteuid(); }
+    bool CanOthersPlaceFiles() const { return m_canOthersAdd || m_canOthersReplace; }
 
+    const bool m_isChanged;
     std::string m_place; // the path of m_folder without links; ends with a slash unless it is empty
     OsFd m_folder;
     std::string m_name;
     std::string m_rest;      // the path after m_name
     struct stat m_part = {}; // properties of the part m_name
     int m_linksLeft = 40;    // the same limit as in the Linux kernel
-    bool m_isAtUntrustedLink = false;
+    Refusal m_refusal = Refusal::NONE;
+    // Set if other users could have moved the last link to its folder: the size of m_rest when the
+    // walk reaches the target of this link.
+    std::optional<size_t> m_restAtTarget;
     // What other users can do in m_folder:
     bool m_canOthersEnter = true;
     bool m_canOthersAdd = false;     // create files and links, or move them there
@@ -67,12 +78,18 @@ private:
     bool m_isProtected;              // others can change nothing that the walk has passed so far
 };
 
+PathWalk::PathWalk(const std::string& a_path, bool a_isChanged)
+    : m_isChanged(a_isChanged), m_rest(a_path), m_isProtected(a_path.starts_with('/'))
+{
+    Restart(a_path.starts_with('/') ? "/" : "");
+}
+
 void PathWalk::Restart(const char* a_folder)
 {
     m_place = a_folder;
     m_folder = OsFd(open(*a_folder == '\0' ? "." : a_folder, O_PATH | O_DIRECTORY | O_CLOEXEC));
-    m_canOthersAdd = m_canOthersReplace = false;
     m_canOthersEnter = true;
+    m_canOthersAdd = m_canOthersReplace = false;
     if (fstat(m_folder.Get(), &m_part) == 0) {
         CheckPermissions();
     }
@@ -98,15 +115,25 @@ bool PathWalk::Run(bool a_followsLast)
             return true;
         }
         OsFd part(openat(m_folder.Get(), m_name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-        if (!part || fstat(part.Get(), &m_part) != 0) {
-            m_isProtected = false;
-            return m_rest.empty() && errno == ENOENT;
+        const bool exists = part && fstat(part.Get(), &m_part) == 0;
+        if (!exists && (errno != ENOENT || !m_rest.empty())) {
+            return false;
         }
-        if (S_ISLNK(m_part.st_mode) && (a_followsLast || !m_rest.empty())) {
+        if (exists && S_ISLNK(m_part.st_mode) && (a_followsLast || !m_rest.empty())) {
             if (!FollowLink(part)) {
                 return false;
             }
             continue;
+        }
+        const bool isTarget = m_restAtTarget && m_rest.size() <= *m_restAtTarget;
+        if (isTarget && !IsAllowedToOthers(exists)) {
+            m_refusal = Refusal::PRIVATE_TARGET;
+            errno = EACCES;
+            return false;
+        }
+        if (!exists) {
+            m_isProtected = false;
+            return true;
         }
         CheckPermissions();
         if (m_rest.empty()) {
@@ -120,10 +147,17 @@ bool PathWalk::Run(bool a_followsLast)
 bool PathWalk::FollowLink(const OsFd& a_link)
 {
     m_isProtected = m_isProtected && IsOurs();
-    m_isAtUntrustedLink = !IsOurs() && (m_canOthersAdd || m_canOthersReplace);
-    if (m_isAtUntrustedLink || --m_linksLeft < 0) {
-        errno = m_isAtUntrustedLink ? EACCES : ELOOP;
+    if (!IsOurs() && CanOthersPlaceFiles()) {
+        m_refusal = Refusal::UNTRUSTED;
+        errno = EACCES;
         return false;
+    }
+    if (--m_linksLeft < 0) {
+        errno = ELOOP;
+        return false;
+    }
+    if (m_canOthersEnter && CanOthersPlaceFiles()) {
+        m_restAtTarget = m_rest.size();
     }
     char target[PATH_MAX];
     const ssize_t length = readlinkat(a_link.Get(), "", target, sizeof target);
@@ -132,6 +166,13 @@ bool PathWalk::FollowLink(const OsFd& a_link)
         Restart("/");
     }
     return true;
+}
+
+// Returns true if other users can do themselves what the caller wants to do with the part m_name.
+bool PathWalk::IsAllowedToOthers(bool a_exists) const
+{
+    const mode_t needed = m_isChanged ? S_IWGRP | S_IWOTH : S_IRGRP | S_IROTH;
+    return m_canOthersEnter && (a_exists ? (m_part.st_mode & needed) != 0 : m_canOthersAdd);
 }
 
 // Updates what other users can do, before the walk enters the folder m_part or ends at the file
@@ -148,7 +189,7 @@ void PathWalk::CheckPermissions()
         m_canOthersEnter && !(isFolder && (m_part.st_mode & (S_IXGRP | S_IXOTH)) == 0);
     m_isProtected =
         m_isProtected && IsOurs() && !(m_canOthersEnter && (isReplaceable || canBeMovedHere));
-    m_canOthersReplace = m_canOthersReplace || isReplaceable || (m_canOthersAdd && !IsOurs());
+    m_canOthersReplace = m_canOthersReplace || isReplaceable || !IsOurs();
     m_canOthersAdd = isWritable;
 }
 
@@ -157,6 +198,20 @@ bool PathWalk::IsProtected(const OsFd& a_file) const
     struct stat state = {};
     return m_isProtected && fstat(a_file.Get(), &state) == 0 && state.st_dev == m_part.st_dev &&
            state.st_ino == m_part.st_ino;
+}
+
+// If a_walk has refused to follow a link, logs this, sets errno to EACCES, and returns true.
+bool LogRefusal(const PathWalk& a_walk)
+{
+    if (a_walk.GetRefusal() == PathWalk::Refusal::NONE) {
+        return false;
+    }
+    OS_LOG_ERROR(a_walk.GetRefusal() == PathWalk::Refusal::UNTRUSTED
+                     ? "a link of another user isn't followed...<%s>"
+                     : "a link in a shared folder leads to a private file...<%s>",
+                 a_walk.GetPath().c_str());
+    errno = EACCES;
+    return true;
 }
 
 // Opens a path that contains no symbolic links. If there is one, or if the system doesn't support
@@ -175,35 +230,27 @@ OsFd OpenWithoutLinks(const std::string& a_path, int a_flags, mode_t a_mode, boo
     return file;
 }
 
-void LogUntrustedLink(const std::string& a_link)
+// Opens a file for which OpenWithoutLinks isn't enough.
+OsFd WalkAndOpen(const std::string& a_path, int a_flags, mode_t a_mode)
 {
-    OS_LOG_ERROR("a link of another user isn't followed...<%s>", a_link.c_str());
-    errno = EACCES;
-}
-
-} // namespace
-
-bool OsHasUntrustedSymlink(const std::string& a_path, std::string* a_target)
-{
-    PathWalk walk(a_path);
-    std::ignore = walk.Run(); // the file may not exist
-    if (walk.IsAtUntrustedLink()) {
-        LogUntrustedLink(walk.GetPath());
-    } else if (a_target != nullptr) {
-        *a_target = walk.GetPath();
+    PathWalk walk(a_path, (a_flags & (O_ACCMODE | O_PATH | O_CREAT)) != O_RDONLY);
+    if (!walk.Run((a_flags & (O_NOFOLLOW | O_EXCL)) == 0)) {
+        const bool isReplaced = (a_flags & O_CREAT) != 0 && walk.IsAtLastPart() &&
+                                walk.GetRefusal() == PathWalk::Refusal::UNTRUSTED &&
+                                unlinkat(walk.GetFolder(), walk.GetName().c_str(), 0) == 0;
+        if (!isReplaced) {
+            LogRefusal(walk);
+            return {};
+        }
     }
-    return walk.IsAtUntrustedLink();
-}
-
-bool OsIsProtectedFile(const std::string& a_path, const OsFd& a_file)
-{
-    PathWalk walk(a_path);
-    return walk.Run() && walk.IsProtected(a_file);
+    const int follow = walk.IsInProc() ? 0 : O_NOFOLLOW;
+    return OsFd(
+        openat(walk.GetFolder(), walk.GetName().c_str(), a_flags | follow | O_CLOEXEC, a_mode));
 }
 
 // Creates an empty file in a shared folder, with the right permissions from the start. Does nothing
 // on file systems that don't support O_TMPFILE.
-static void CreateSharedFile(const std::string& a_path)
+void CreateSharedFile(const std::string& a_path)
 {
     const OsOpenParent folder(a_path);
     const OsFd file(openat(folder.Get(), ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
@@ -214,25 +261,7 @@ static void CreateSharedFile(const std::string& a_path)
     }
 }
 
-// Opens a file for which OpenWithoutLinks isn't enough.
-static OsFd WalkAndOpen(const std::string& a_path, int a_flags, mode_t a_mode)
-{
-    PathWalk walk(a_path);
-    if (!walk.Run((a_flags & (O_NOFOLLOW | O_EXCL)) == 0)) {
-        if (!walk.IsAtUntrustedLink()) {
-            return {};
-        }
-        const bool isReplaced = (a_flags & O_CREAT) != 0 && walk.IsAtLastPart() &&
-                                unlinkat(walk.GetFolder(), walk.GetName().c_str(), 0) == 0;
-        if (!isReplaced) {
-            LogUntrustedLink(walk.GetPath());
-            return {};
-        }
-    }
-    const int follow = walk.IsInProc() ? 0 : O_NOFOLLOW;
-    return OsFd(
-        openat(walk.GetFolder(), walk.GetName().c_str(), a_flags | follow | O_CLOEXEC, a_mode));
-}
+} // namespace
 
 OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
 {
@@ -251,4 +280,21 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
         OsSetSharedFileMode(a_path, file.Get()); // in case CreateSharedFile did nothing
     }
     return file;
+}
+
+bool OsHasUntrustedSymlink(const std::string& a_path, std::string* a_target)
+{
+    PathWalk walk(a_path, true);
+    std::ignore = walk.Run(); // the file may not exist
+    const bool isRefused = LogRefusal(walk);
+    if (!isRefused && a_target != nullptr) {
+        *a_target = walk.GetPath();
+    }
+    return isRefused;
+}
+
+bool OsIsProtectedFile(const std::string& a_path, const OsFd& a_file)
+{
+    PathWalk walk(a_path, false);
+    return walk.Run() && walk.IsProtected(a_file);
 }

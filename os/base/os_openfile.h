@@ -10,9 +10,13 @@
 
 #include "os/base/os_fd.h"
 
-// Opens a file like open(), with O_CLOEXEC, but doesn't follow untrusted symbolic links. A link is
-// untrusted if another user could have created it, because he can write to its folder or replace
-// this folder. The links of root and of the user of this process are always trusted.
+// Opens a file like open(), with O_CLOEXEC, but doesn't follow untrusted symbolic links. Links of
+// root and of the user of this process are trusted. Others are untrusted, unless nobody else could
+// have created them in their folder.
+//
+// Other users could have moved a trusted link to a folder in which they can place files. Such a
+// link is only followed if they may do the same with its target as the caller. Otherwise errno is
+// EACCES.
 //
 // On failure returns an empty OsFd and sets errno. If a_path contains an untrusted link, errno is
 // EACCES. Exception: if a_path itself is the untrusted link, O_CREAT without O_EXCL replaces the

@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 
 #include "os/base/os_coslog.h"
+#include "os/base/os_fileactions.h"
 #include "os/base/os_openfile.h"
 #include "os/config/os_coscfg.h"
 
@@ -15,13 +16,8 @@ namespace {
 // Opens a subfolder, and creates it if it is missing.
 OsFd Enter(const OsFd& a_folder, const char* a_name)
 {
-    constexpr mode_t everybody = 0777;
-    constexpr int options = O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
-    if (mkdirat(a_folder.Get(), a_name, everybody) == 0) {
-        // Don't use fchmodat(): another user could already have replaced the folder by a link.
-        fchmod(OsFd(openat(a_folder.Get(), a_name, O_RDONLY | options)).Get(), everybody);
-    }
-    return OsFd(openat(a_folder.Get(), a_name, O_PATH | options));
+    OsCreateFolderWithMode(OsGetPathOfFd(a_folder) + '/' + a_name); // fails if it exists
+    return OsFd(openat(a_folder.Get(), a_name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 
 // Opens a file to append data. Refuses files with a second hard link, because such a link could

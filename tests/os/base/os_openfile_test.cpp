@@ -147,6 +147,30 @@ TEST_F(SharedFolder, DoesNotFollowLinksInFoldersOfOtherUsers)
     }
 }
 
+// Other users can move links of this user to the shared folder. Such a link must not let them do
+// more than they can do without it.
+TEST_F(SharedFolder, DoesNotFollowMovedLinksToPrivateFiles)
+{
+    const std::string link = CreateLinkOf(0);
+    const std::string folder = OsScannerServiceFilePath("lists", "folder");
+    m_services.Tree().SetFolderPermissions(link, 0777);
+    for (const mode_t mode : {0600, 0644, 0666}) {
+        ASSERT_EQ(0, chmod(m_secret.c_str(), mode));
+        EXPECT_EQ(mode == 0600 ? "" : "secret", Read(link));
+        EXPECT_EQ(mode == 0666, static_cast<bool>(OsOpenFile(link, O_WRONLY | O_CREAT, 0666)));
+        EXPECT_EQ("secret", TemporaryRoot::Read(m_secret));
+    }
+    // Root can move folders to another disk.
+    const std::string disk = m_services.Tree().Path("disk");
+    TemporaryRoot::Write(disk + "/file", "secret");
+    fs::create_symlink(disk, folder);
+    for (const mode_t mode : {0755, 0777}) {
+        ASSERT_EQ(0, chmod(disk.c_str(), mode));
+        OsUnlink(folder + "/file");
+        EXPECT_EQ(mode == 0755, fs::exists(disk + "/file"));
+    }
+}
+
 // Another process may replace a folder by a link at any moment, even after the folder was checked.
 TEST_F(SharedFolder, DoesNotFollowLinksThatReplaceAFolder)
 {
