@@ -3,6 +3,7 @@
 #include "db/profile/db_cdbprofilelist.h"
 
 #include <algorithm>
+#include <fcntl.h>
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
@@ -13,6 +14,7 @@
 #include "db/profile/db_profilesettings.h"
 #include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
@@ -128,7 +130,8 @@ static void ReplaceIniFileByXml(const std::string& a_path, const std::string& a_
     // otherwise replace the file by a link now, and get a copy of a private file.
     std::string old;
     uid_t owner = 0;
-    if (OsReadFileAndOwner(a_path, -1, &old, &owner) == OS_STS_SUCCESS && DbIsIniProfile(old) &&
+    if (!OsIsClosedSharedFile(a_path, OsOpenFile(a_path, O_RDONLY)) &&
+        OsReadFileAndOwner(a_path, -1, &old, &owner) == OS_STS_SUCCESS && DbIsIniProfile(old) &&
         !DbWriteToFreePath(a_path + ".bck", old).empty()) {
         std::ignore = OsWriteFileAtomically(a_path, a_xml);
     }

@@ -130,6 +130,26 @@ bool OsSetPermissions(const std::string& a_path, mode_t a_mode)
     return file && chmod(OsGetPathOfFd(file).c_str(), a_mode) == 0;
 }
 
+OsFd OsCreatePrivateFile(const std::string& a_path)
+{
+    const OsOpenParent parent(a_path);
+    if (!parent) {
+        return {};
+    }
+    unlinkat(parent.Get(), parent.GetName(), 0);
+    // Give the file its name only when it contains the byte, if the file system supports this.
+    OsFd file(openat(parent.Get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+    const bool isNamed = !file;
+    if (isNamed) {
+        file = OsFd(openat(parent.Get(), parent.GetName(),
+                           O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+    }
+    const bool isReady = file && ftruncate(file.Get(), 1) == 0 &&
+                         (isNamed || linkat(AT_FDCWD, OsGetPathOfFd(file).c_str(), parent.Get(),
+                                            parent.GetName(), AT_SYMLINK_FOLLOW) == 0);
+    return isReady ? std::move(file) : OsFd();
+}
+
 bool OsMakeFolder(const std::string& a_path)
 {
     return CallInFolderOf(a_path, [](const OsOpenParent& a_folder) {

@@ -41,6 +41,10 @@ bool OsRename(const std::string& a_from, const std::string& a_to, unsigned a_fla
 bool OsCreateHardLink(const std::string& a_file, const std::string& a_link);
 // Sets the permissions of a file or folder. Follows trusted links.
 bool OsSetPermissions(const std::string& a_path, mode_t a_mode);
+// Creates a file for reading and writing that only the user of this process can access. Deletes any
+// file or link with this name first. The new file contains a byte, so that OsSetModeIfEmpty doesn't
+// open it to others if they move it. Returns an empty OsFd and sets errno on failure.
+OsFd OsCreatePrivateFile(const std::string& a_path);
 // Creates a folder with the default permissions of this process.
 bool OsMakeFolder(const std::string& a_path);
 // Creates a folder with the permissions a_mode, regardless of the umask of the process. Other

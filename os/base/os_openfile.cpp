@@ -293,6 +293,18 @@ bool OsHasUntrustedSymlink(const std::string& a_path, std::string* a_target)
     return isRefused;
 }
 
+bool OsIsClosedSharedFile(const std::string& a_path, const OsFd& a_file)
+{
+    struct stat state = {};
+    const bool isClosed = OsIsInSharedFolder(a_path) && fstat(a_file.Get(), &state) == 0 &&
+                          (state.st_mode & (S_IRGRP | S_IROTH)) == 0;
+    if (isClosed) {
+        OS_LOG_ERROR("only its owner can read this file, so it isn't copied...<%s>",
+                     a_path.c_str());
+    }
+    return isClosed;
+}
+
 bool OsIsProtectedFile(const std::string& a_path, const OsFd& a_file)
 {
     PathWalk walk(a_path, false);

@@ -30,6 +30,10 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode = 0);
 //
 // If a_target isn't null and there is no such link, *a_target receives the path without any links.
 bool OsHasUntrustedSymlink(const std::string& a_path, std::string* a_target = nullptr);
+// Returns true if the open file a_file, whose path is a_path, is in a shared folder, but no other
+// user can read it. Such a file must not be copied for others: it may contain passwords or scanned
+// pages, and another user could have moved it to a_path. Also logs this.
+bool OsIsClosedSharedFile(const std::string& a_path, const OsFd& a_file);
 // Returns true if no other user, except root, can change the open file a_file or replace it at its
 // absolute path a_path. Checks the owners and permissions of the file and of all folders that lead
 // to it. The file alone proves nothing: in a folder that others can write to, they can also move a

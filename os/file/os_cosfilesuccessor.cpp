@@ -183,6 +183,9 @@ OsFd OsFileReplacer::CreateEmptyFileOrFolder(const std::string& a_path) const
         return OsMakeFolder(a_path) ? OsOpenFile(a_path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW)
                                     : OsFd();
     }
+    if (IsPrivate()) {
+        return OsCreatePrivateFile(a_path);
+    }
     const mode_t mode = HasOldVersion() || m_mode ? 0600 : 0666;
     return OsOpenFile(a_path, O_RDWR | O_CREAT | O_EXCL, mode);
 }
@@ -291,8 +294,8 @@ bool OsFileReplacer::CopyPermissions() const
         return true;
     }
     const mode_t mode = m_mode.value_or(m_oldState.st_mode) & 07777;
-    const bool isPrivate = m_mode && (mode & 0077) == 0; // the old owner must not get the file
-    if (!isPrivate && fchown(m_fd.Get(), m_oldState.st_uid, m_oldState.st_gid) != 0) {
+    // The old owner must not get a private file.
+    if (!IsPrivate() && fchown(m_fd.Get(), m_oldState.st_uid, m_oldState.st_gid) != 0) {
         [[maybe_unused]] const int refused = fchown(m_fd.Get(), -1, m_oldState.st_gid);
     }
     struct stat state;

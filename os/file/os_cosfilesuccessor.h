@@ -50,6 +50,8 @@ public:
     EOSSTS Commit(bool a_overwrite = true, bool a_flush = true);
 
 private:
+    // Returns true if only the user of this process may access the new version.
+    bool IsPrivate() const { return m_mode && (*m_mode & 0077) == 0; }
     bool HasOldVersion() const { return m_oldState.st_mode != 0; }
     OsFd CreateEmptyFileOrFolder(const std::string& a_path) const;
     EOSSTS CreateWithUniqueName(bool a_skipCleanup);
@@ -57,8 +59,8 @@ private:
     bool ReplaceFolder() const;
 
     std::string m_targetPath;
-    std::string m_temporaryPath; // temporary path of the new version; empty if there is none
-    std::optional<mode_t> m_mode;
+    std::string m_temporaryPath;  // temporary path of the new version; empty if there is none
+    std::optional<mode_t> m_mode; // see SetPermissions
     EOSFILETYPE m_type = OS_FILETYPE_UNDEFINED;
     struct stat m_oldState = {}; // properties of the old version; all 0 if there is none
     OsFd m_fd; // the new version; locked, so that other processes don't delete it as abandoned

@@ -197,6 +197,9 @@ try {
         return OS_STS_BADARGUMENT;
     }
     const OsFd from = OsOpenFile(a_source, O_RDONLY);
+    if (OsIsClosedSharedFile(a_source, from)) {
+        return OS_STS_ACCESSDENIED;
+    }
     OsFd to = from ? OsOpenFile(a_destination, O_WRONLY | O_CREAT, 0666) : OsFd();
     const bool isCopied = to && OsCopyFileContent(from.Get(), to.Get());
     if (!OsCloseFile(to) || !isCopied) {

@@ -10,14 +10,6 @@
 #include "os/base/os_openfile.h"
 #include "os/file/os_tidy.h"
 
-// Creates a file that only the user of this process can access. First deletes any file or link with
-// this name, because another user could have created it.
-static OsFd CreatePrivateFile(const std::string& a_path)
-{
-    OsUnlink(a_path);
-    return OsOpenFile(a_path, O_RDWR | O_CREAT | O_EXCL, 0600);
-}
-
 OsImageOutput::~OsImageOutput()
 {
     if (!m_isUnfinished) {
@@ -59,7 +51,7 @@ bool OsImageOutput::Open(const std::string& a_path, EOSFILEOPEN a_open,
     std::string path = a_path;
     if (OsIsInSharedFolder(a_path)) {
         file =
-            a_open == OS_FILEOPEN_CREATE ? CreatePrivateFile(a_path) : OsOpenFile(a_path, O_RDWR);
+            a_open == OS_FILEOPEN_CREATE ? OsCreatePrivateFile(a_path) : OsOpenFile(a_path, O_RDWR);
         // Don't pass a_path to COsFile::Open, which would let all users read the file.
         path = OsGetPathOfFd(file);
         a_open = OS_FILEOPEN_EXISTING;
