@@ -9,6 +9,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include "os/base/os_cfgsecret.h"
 #include "os/base/os_coslogimpl.h"
 #include "os/base/os_fileactions.h"
 #include "os/base/os_openfile.h"
@@ -86,6 +87,47 @@ void CreateParentFolders(const std::string& a_filePath, mode_t a_mode)
          end = a_filePath.find('/', end + 1)) {
         OsCreateFolderWithMode(a_filePath.substr(0, end), a_mode);
     }
+}
+
+constexpr std::string_view s_pin = "<securitypin>"; // the PIN of the scanner's panel
+constexpr std::string_view s_force = "<force"; // <force> and <forceset> set a key of an INI file
+
+bool CanContainSecret(std::string_view a_line)
+{
+    // For long lines, memmem() is much faster than std::string_view::find().
+    const auto contains = [a_line](std::string_view a_part) {
+        return memmem(a_line.data(), a_line.size(), a_part.data(), a_part.size()) != nullptr;
+    };
+    return contains(s_pin) || contains(s_force);
+}
+
+// Replaces the content of each element that begins with a_startTag. If an end tag is missing, hides
+// the rest of the text.
+void HideElements(std::string* a_text, std::string_view a_startTag)
+{
+    const std::string endTag = "</" + std::string(a_startTag.substr(1));
+    for (size_t at = 0; (at = a_text->find(a_startTag, at)) != a_text->npos;) {
+        at += a_startTag.size();
+        const size_t end = std::min(a_text->find(endTag, at), a_text->size());
+        a_text->replace(at, end - at, g_osHiddenValue);
+    }
+}
+
+// Hides the secrets in the tasks and other XML texts that a log line contains, because all users
+// can read the log.
+std::string HideSecrets(std::string a_line)
+{
+    HideElements(&a_line, s_pin);
+    for (size_t at = 0; (at = a_line.find(s_force, at)) != a_line.npos;) {
+        const size_t end = std::min(a_line.find("</force", at), a_line.size());
+        std::string element = a_line.substr(at, end - at);
+        if (OsHasSecretValue(element)) {
+            HideElements(&element, "<text>");
+            a_line.replace(at, end - at, element);
+        }
+        at += element.size();
+    }
+    return a_line;
 }
 
 // Each thread formats its log lines in its own OsLogLine, its slot. When this number changes, all
@@ -257,6 +299,11 @@ void COsLogImpl::FormatAndWriteLine(int a_fd, OsLogLine& a_slot, const char* a_f
     const size_t header = FormatLineHeader(a_slot, ++m_lastLineNumber, a_slot.buffers->text,
                                            sizeof(a_slot.buffers->text));
     const auto write = [&](char* a_text, size_t a_length) {
+        if (CanContainSecret({a_text, a_length})) [[unlikely]] {
+            const std::string line = HideSecrets({a_text, a_length}).append(s_lineEnd);
+            OsWriteAll(a_fd, line.data(), line.size());
+            return;
+        }
         std::memcpy(a_text + a_length, s_lineEnd.data(), s_lineEnd.size());
         OsWriteAll(a_fd, a_text, a_length + s_lineEnd.size());
     };

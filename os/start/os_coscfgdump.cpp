@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "os/config/os_cfgsecret.h"
+#include "os/base/os_cfgsecret.h"
 #include "os/config/os_coscfgimpl.h"
 #include "os/file/os_cosfile.h"
 

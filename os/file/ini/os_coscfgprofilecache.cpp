@@ -14,9 +14,9 @@
 #include <thread>
 #include <utility>
 
+#include "os/base/os_cfgsecret.h"
 #include "os/base/os_coslog.h"
 #include "os/base/os_openfile.h"
-#include "os/config/os_cfgsecret.h"
 #include "os/file/os_cosfile.h"
 #include "os/file/os_cosfilesuccessor.h"
 

@@ -9,10 +9,10 @@
 #include <utility>
 #include <vector>
 
+#include "os/base/os_cfgsecret.h"
 #include "os/base/os_fileactions.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"
-#include "os/config/os_cfgsecret.h"
 #include "os/file/ini/os_initext.h"
 #include "os/file/os_treewalk.h"
 #include "os/file/package/os_packagewriter.h"

@@ -143,6 +143,36 @@ TEST_F(LogTest, WritesLongTextsToOneLine)
     EXPECT_TRUE(Log().ends_with(" VP\r\n"));
 }
 
+// All users can read the log.
+TEST_F(LogTest, HidesSecretsInTasks)
+{
+    const std::string key = "<task><forceset><tag>PfxPassword00</tag><text>";
+    const std::string profile =
+        "<force><text>********</text><tag>EncryptionProfile00</tag></force>";
+    const std::string open = "<forceset><tag>Debug</tag><text>1</text></forceset>";
+    const std::string longText(5000, 'x');
+    const struct {
+        std::string text;
+        std::string logged;
+    } rows[] = {
+        {key + "secret</text></forceset></task>", key + "********</text></forceset></task>"},
+        {key + "sec", key + "********"},
+        {open +
+             "<force><text><![CDATA[<name>a</name><passwordUser>secret</passwordUser>]]></text>"
+             "<tag>EncryptionProfile00</tag></force>" +
+             open,
+         open + profile + open},
+        {longText + "<a><securitypin>1</securitypin><b>2</b></a><securitypin>3</securitypin>",
+         longText + "<a><securitypin>********</securitypin><b>2</b></a>"
+                    "<securitypin>********</securitypin>"},
+    };
+    Start();
+    for (const auto& row : rows) {
+        Write(row.text.c_str());
+        EXPECT_THAT(Log(), EndsWith(" VP " + row.logged + "\r\n"));
+    }
+}
+
 TEST_F(LogTest, CanOmitCountersForComparison)
 {
     Start(0x20);
