@@ -321,8 +321,8 @@ public:
     // them.
     static EOSSTS PackageAdd(OsFilePackageDetails* a_details, const char* a_path,
                              const char* a_folderInPackage, bool a_recurse, bool a_deleteSource);
-    // Writes the package file. If a_overwrite is false and the file exists, returns
-    // OS_STS_ALREADYEXISTS.
+    // Writes the package file, which only root and the user of this process can access. If
+    // a_overwrite is false and the file exists, returns OS_STS_ALREADYEXISTS.
     static EOSSTS PackageCreate(OsFilePackageDetails* a_details, const char* a_package,
                                 bool a_overwrite);
     // Frees the memory that PackageBegin has allocated.

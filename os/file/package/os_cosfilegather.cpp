@@ -238,7 +238,8 @@ EOSSTS OsFilePackageData::Create(const char* a_package, bool a_overwrite)
         return OS_STS_ALREADYEXISTS;
     }
     OsPackageWriter package;
-    EOSSTS status = package.Create(a_package, m_withImages);
+    // The package can contain private files: other users could have moved them to a shared folder.
+    EOSSTS status = package.Create(a_package, true);
     for (auto item = m_items.begin(); status == OS_STS_SUCCESS && item != m_items.end(); ++item) {
         status = WriteItem(package, *item);
     }

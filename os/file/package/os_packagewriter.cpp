@@ -25,9 +25,9 @@ bool OsPackageWriter::IsPackagePath(const std::string& a_path) const
            fs::equivalent(a_path, m_replacer.GetTemporaryPath(), missing);
 }
 
-EOSSTS OsPackageWriter::Create(const char* a_path, bool a_withImages)
+EOSSTS OsPackageWriter::Create(const char* a_path, bool a_isPrivate)
 {
-    if (a_withImages && OsIsInSharedFolder(a_path)) {
+    if (a_isPrivate) {
         m_replacer.SetPermissions(0600);
     }
     EOSSTS status = m_replacer.CreateTemporary(a_path, OS_FILETYPE_FILE);

@@ -15,9 +15,9 @@ class OsPackageWriter {
 public:
     ~OsPackageWriter();
 
-    // Starts a new package. If the file a_path already exists, Finish replaces it. If a_withImages
-    // is true and the package is in a shared folder, only the user of this process can access it.
-    EOSSTS Create(const char* a_path, bool a_withImages = false);
+    // Starts a new package. If the file a_path already exists, Finish replaces it. If a_isPrivate
+    // is true, only the user of this process can access the package.
+    EOSSTS Create(const char* a_path, bool a_isPrivate = false);
     // Starts to add files to an existing package, or starts a new package if there is none.
     // *a_firstFolder receives the path of the first folder in the existing package. Waits up to 10
     // minutes while another process adds files to the package.

@@ -181,6 +181,21 @@ TEST_F(GatherPackages, DontOpenAFileWithPasswordsToAllUsers)
     EXPECT_EQ(0640u, TemporaryRoot::GetPermissions(file));
 }
 
+TEST_F(GatherPackages, DontBelongToTheOwnerOfAnOldFile)
+{
+    const uid_t other = getpwnam("daemon")->pw_uid;
+    Write("logs/a", "a");
+    Write("logs.package", "an old file that all users can read");
+    fs::permissions(m_package, fs::perms::all);
+    ASSERT_EQ(0, chown(m_package.c_str(), other, other));
+    EXPECT_EQ(OS_STS_SUCCESS, Add("logs"));
+    EXPECT_EQ(OS_STS_SUCCESS, Create());
+    struct stat state = {};
+    ASSERT_EQ(0, stat(m_package.c_str(), &state));
+    EXPECT_EQ(0u, state.st_uid);
+    EXPECT_EQ(0600u, TemporaryRoot::GetPermissions(m_package));
+}
+
 TEST_F(GatherPackages, LetOnlyTheOwnerReadImages)
 {
     const std::string root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
