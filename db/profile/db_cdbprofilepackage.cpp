@@ -75,8 +75,10 @@ private:
             // OsOpenFile doesn't follow the links of other users, who could otherwise get copies of
             // private files.
             const OsFd opened = OsOpenFile(a_entry.file.path, O_RDONLY);
-            const std::string path = "/proc/self/fd/" + std::to_string(opened.Get());
-            const OsMappedFile file(path.c_str(), true);
+            if (OsIsClosedSharedFile(a_entry.file.path, opened)) {
+                return OS_STS_ACCESSDENIED;
+            }
+            const OsMappedFile file(opened, true);
             if (!file && !IsMissing(a_entry.file.path)) {
                 OS_LOG_ERROR("OsMemSharedAllocReadonly failed...<%s>", a_entry.file.path.c_str());
                 return OS_STS_FAILED;

@@ -297,7 +297,8 @@ bool OsIsClosedSharedFile(const std::string& a_path, const OsFd& a_file)
 {
     struct stat state = {};
     const bool isClosed = OsIsInSharedFolder(a_path) && fstat(a_file.Get(), &state) == 0 &&
-                          (state.st_mode & (S_IRGRP | S_IROTH)) == 0;
+                          (state.st_mode & (S_IRGRP | S_IROTH)) == 0 &&
+                          !OsIsProtectedFile(a_path, a_file);
     if (isClosed) {
         OS_LOG_ERROR("only its owner can read this file, so it isn't copied...<%s>",
                      a_path.c_str());

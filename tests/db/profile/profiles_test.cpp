@@ -1043,7 +1043,7 @@ TEST_F(Profiles, SavingCopiesNoPicturesFromOtherFolders)
 
 // ---- Packages
 
-TEST_F(Profiles, ExportsNoFilesThatOtherUsersHaveLinked)
+TEST_F(Profiles, ExportsNoFilesThatOtherUsersHaveLinkedOrMoved)
 {
     const std::string package = m_services.Tree().Path("all.package");
     fs::create_directories(m_services.Tree().Path("private"));
@@ -1057,6 +1057,11 @@ TEST_F(Profiles, ExportsNoFilesThatOtherUsersHaveLinked)
         EXPECT_FALSE(fs::exists(package));
         fs::remove(link);
     }
+    const fs::path moved = GetFolderPath() / "moved";
+    m_services.Tree().SetFolderPermissions(moved, 0777);
+    TemporaryRoot::Write(moved, "secret");
+    chmod(moved.c_str(), 0600);
+    EXPECT_EQ(GetDatabase().GetProfiles().Export(package.c_str(), ""), DB_STS_FAILED);
 }
 
 TEST_F(Profiles, CanBeExportedAndImported)
