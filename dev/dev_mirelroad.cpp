@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdlib>
-#include <unistd.h>
 
 #include "os/base/os_coslog.h"
 #include "os/base/os_costime.h"
@@ -83,6 +82,11 @@ bool DevMirelProcess::BeginClose()
 DevMirelProcess::~DevMirelProcess()
 {
     constexpr int timeout = 1'000;
+    if (!m_isConnected) {
+        // End the program before the port is closed. Otherwise, another user could take over the
+        // port, and the program would connect to this user.
+        m_process.SpawnStop(timeout);
+    }
     m_socket.Close(false);
     if (m_process.SpawnIsRunning() && m_process.SpawnWait(timeout) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("SpawnWait failed (so we'll try to kill it)...");
@@ -130,7 +134,7 @@ void DevMirelProcess::Start(const std::string& a_programPath, const std::string&
 {
     std::array<char, 64> address;
     std::array<char, 16> port;
-    if (m_socket.Create(nullptr, "0", OS_SOCKETTYPE_TCP, "RavexeMirel") != OS_STS_SUCCESS ||
+    if (m_socket.Create(nullptr, "0", OS_SOCKETTYPE_PRIVATETCP, "RavexeMirel") != OS_STS_SUCCESS ||
         m_socket.GetAddress(address.data(), address.size(), port.data(), port.size()) !=
             OS_STS_SUCCESS ||
         m_socket.Listen(1) != OS_STS_SUCCESS) {
@@ -163,13 +167,7 @@ bool DevMirelProcess::Accept()
     if (!m_isStarted || m_socket.Accept(timeout, &m_process, nullptr) != OS_STS_SUCCESS) {
         return false;
     }
-    // Check the user, because any process on this computer can connect to the port.
-    if (const long user = m_socket.GetPeerUser(); user != static_cast<long>(geteuid())) {
-        OS_LOG_ERROR(user < 0 ? "ravexe has gone again...%ld"
-                              : "a process of another user wants to be ravexe...%ld",
-                     user);
-        return false;
-    }
+    m_isConnected = true;
     m_socket.MonitorChildProcess(m_process.SpawnProcessId()); // reads then fail if the program ends
     return true;
 }

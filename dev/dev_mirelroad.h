@@ -106,6 +106,7 @@ private:
     COsThread m_process;
     COsSocket m_socket;
     bool m_isStarted = false;
+    bool m_isConnected = false; // true after the program has connected
     // False if the reply to a task is missing. No more tasks are sent then, because a late reply
     // would be mistaken for the reply to the next task.
     std::atomic<bool> m_isSynchronized = true;

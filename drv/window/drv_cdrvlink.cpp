@@ -5,7 +5,6 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <unistd.h>
 #include <utility>
 
 #include "os/base/os_coslog.h"
@@ -100,8 +99,10 @@ static std::optional<DrvLinkTask> ReadTask(const OsXmlDocument& a_document)
 
 void CDrvLink::Run()
 {
-    const auto talk = [this] {
-        if (!Connect()) {
+    bool isConnected = false;
+    const auto talk = [&] {
+        isConnected = Connect();
+        if (!isConnected) {
             return;
         }
         m_owner.OnProgramConnected();
@@ -115,6 +116,12 @@ void CDrvLink::Run()
     };
     OsCatchExceptions(talk, 0);
     EndLink();
+    if (!isConnected && m_child != nullptr &&
+        COsSocket::GetPreferredSocketType() == OS_SOCKETTYPE_TCP) {
+        // End the program before the ports are closed. Otherwise, another user could take over the
+        // ports, and the program would connect to this user.
+        m_child->SendSignal(SIGKILL);
+    }
     Disconnect();
     if (m_child != nullptr) {
         // The system sends SIGTERM to the program when the current thread, the dispatcher, ends. A
@@ -131,7 +138,7 @@ static ChannelTypes GetChannelTypes()
 {
     switch (COsSocket::GetPreferredSocketType()) {
     case OS_SOCKETTYPE_TCP:
-        return {OS_SOCKETTYPE_TCP, OS_SOCKETTYPE_TCP};
+        return {OS_SOCKETTYPE_PRIVATETCP, OS_SOCKETTYPE_PRIVATETCP};
     case OS_SOCKETTYPE_SHAREDMEMORY:
         return {OS_SOCKETTYPE_SHAREDMEMORY_WRITEONLY, OS_SOCKETTYPE_SHAREDMEMORY_READONLY};
     default:
@@ -257,12 +264,6 @@ bool CDrvLink::Accept(COsSocket* a_channel, const char* a_name)
     const EOSSTS status = a_channel->Accept(timeout, nullptr, nullptr);
     if (status != OS_STS_SUCCESS && IsProgramRunning()) {
         OS_LOG_ERROR("Accept failed on %s...%d", a_name, status);
-    }
-    // Every user of this computer can connect to a TCP port, so check which user has connected.
-    if (status == OS_STS_SUCCESS && COsSocket::GetPreferredSocketType() == OS_SOCKETTYPE_TCP &&
-        a_channel->GetPeerUser() != static_cast<long>(geteuid())) {
-        OS_LOG_ERROR("it is no process of ours that came to %s...", a_name);
-        return false;
     }
     return status == OS_STS_SUCCESS;
 }

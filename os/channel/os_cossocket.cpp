@@ -25,7 +25,8 @@ std::shared_ptr<COsSocketEndpoint> CreateEndpoint(EOSSOCKETTYPE a_type)
 {
     switch (a_type) {
     case OS_SOCKETTYPE_TCP:
-        return OS_NEW(COsSocketTcp);
+    case OS_SOCKETTYPE_PRIVATETCP:
+        return OS_NEW(COsSocketTcp, a_type);
     case OS_SOCKETTYPE_SHAREDMEMORY_READONLY:
     case OS_SOCKETTYPE_SHAREDMEMORY_WRITEONLY:
     case OS_SOCKETTYPE_SHAREDMEMORY:

@@ -22,6 +22,9 @@ enum EOSSOCKETTYPE : int {
     // queue.
     OS_SOCKETTYPE_PRIVATEQUEUE_READONLY = 9,
     OS_SOCKETTYPE_PRIVATEQUEUE_WRITEONLY = 10,
+    // Like OS_SOCKETTYPE_TCP, but only for servers. Accept rejects clients that don't run as the
+    // same user on this computer, and continues to wait.
+    OS_SOCKETTYPE_PRIVATETCP = 11,
 };
 
 enum EOSSOCKETTLS : int {

@@ -116,10 +116,18 @@ EOSSTS COsSocketTcp::Accept(unsigned a_timeoutMs)
         return OS_STS_BADARGUMENT;
     }
     const int listener = m_listener;
-    int peer = -1;
+    OsFd peer;
+    bool hasRejected = false;
     const auto accept = [&] {
-        peer = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-        if (peer >= 0) {
+        peer.Reset(accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
+        if (peer && m_isPrivate && OsGetTcpPeerUser(peer.Get()) != geteuid()) {
+            peer.Reset();
+            if (!std::exchange(hasRejected, true)) { // the client may connect again and again
+                OS_LOG_ERROR("sock>>> accept: rejected a client of another user...%d", m_port);
+            }
+            return OS_STS_NOTAVAILABLE;
+        }
+        if (peer) {
             return OS_STS_SUCCESS;
         }
         // The client may have disconnected before it was accepted.
@@ -134,7 +142,7 @@ EOSSTS COsSocketTcp::Accept(unsigned a_timeoutMs)
         RepeatUntilDone(m_inputWaits, OsDeadline::WithZeroAsNoLimit(a_timeoutMs), accept, sleep);
     if (status == OS_STS_SUCCESS) {
         m_isAccepted = true;
-        m_peer = peer;
+        m_peer = peer.Release();
         close(m_listener.exchange(-1)); // each object accepts only one connection
     } else if (status == OS_STS_TIMEOUT) {
         OS_LOG_ERROR("Select timeout on %u %d...", a_timeoutMs, m_port);

@@ -12,6 +12,10 @@
 
 class COsSocketTcp final : public COsSocketEndpoint {
 public:
+    explicit COsSocketTcp(EOSSOCKETTYPE a_type = OS_SOCKETTYPE_TCP)
+        : m_isPrivate(a_type == OS_SOCKETTYPE_PRIVATETCP)
+    {
+    }
     ~COsSocketTcp() override;
 
     EOSSTS Create(const char* a_address, const char* a_port, const char* a_name) override;
@@ -49,6 +53,7 @@ private:
     EOSSTS Send(int a_socket, const char* a_data, size_t a_size, size_t* a_sent);
     void WaitForPeerToClose(int a_socket) const;
 
+    const bool m_isPrivate; // true for OS_SOCKETTYPE_PRIVATETCP
     // The file descriptor with which a server waits for its client, or -1. Close leaves this
     // descriptor and m_peer open. Otherwise the system could reuse their numbers while operations
     // of other threads still use them.

@@ -12,6 +12,7 @@
 #include "db/model/db_cdbversion.h"
 #include "dev/dev_cdevscan.h"
 #include "dev/dev_logpackage.h"
+#include "dev/dev_mirelroad.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "tests/dev/device_session.h"
@@ -307,6 +308,27 @@ TEST(Mirel, IsStartedUpToThreeTimes)
     EXPECT_EQ(session.Open(), DEV_STS_FAIL);
     // The driver waits before each of the two restarts of the imaging component.
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+}
+
+// When the driver closes the port for `ravexe`, another user can take over the port. `ravexe` must
+// not connect to this user, so it must end first.
+TEST(Mirel, KeepsItsPortUntilAProgramThatHasNotConnectedEnds)
+{
+    const RunningServices services;
+    const std::string program = services.Tree().Path("ravexe");
+    // Creates the file "waits", waits until nobody listens on the port, and creates the file
+    // "late".
+    TemporaryRoot::Write(program, R"(#!/bin/bash
+port=$(printf ':%04X 00000000:0000 0A' "${4#port:}")
+touch "${0%/*}/waits"
+while grep -q "$port" /proc/net/tcp; do :; done
+touch "${0%/*}/late"
+)");
+    fs::permissions(program, fs::perms::owner_all);
+    OsPtr<DevMirelProcess> process = DevMirelProcess::StartProgram(program, "mirel");
+    ASSERT_TRUE(WaitUntil([&] { return fs::exists(services.Tree().Path("waits")); }));
+    process.reset();
+    EXPECT_FALSE(fs::exists(services.Tree().Path("late")));
 }
 
 // Only the processing of images may take long. If the imaging component hangs in another task, the

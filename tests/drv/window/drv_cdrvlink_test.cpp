@@ -38,6 +38,12 @@ SECOND_PROCESS(UiProgram)
     if (way == "strays") {
         std::ignore = setuid(65'534);
     }
+    if (way.starts_with('/')) { // never connects, and writes its process ID to this file
+        signal(SIGTERM, SIG_IGN);
+        TemporaryRoot::Write(way, std::to_string(getpid()) + "\n");
+        sleep(20);
+        return 0;
+    }
     FakeUiProgram program(true);
     program.Connect();
     if (way == "dies") {
@@ -191,6 +197,23 @@ TEST_F(Link, RefusesProcessesOfOtherUsers)
     ASSERT_TRUE(Start("strays"));
     EXPECT_TRUE(WaitUntil([&] { return endedProgramCount == 1; }));
     EXPECT_EQ(CountCommands(), 0u);
+}
+
+// When the driver gives up, other users can take over its TCP ports. The program must not connect
+// to them.
+TEST_F(Link, KillsAProgramThatHasNotConnected)
+{
+    ASSERT_EQ(g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_GUI_SOCKETS, "1"),
+              OS_STS_SUCCESS);
+    const std::string file = Tree().Path("pid");
+    ASSERT_TRUE(Start(file));
+    std::string pid;
+    ASSERT_TRUE(WaitUntil([&] {
+        pid = TemporaryRoot::Read(file);
+        return pid.ends_with('\n');
+    }));
+    link.Stop({});
+    EXPECT_TRUE(WaitUntil([&] { return !OsProcessIsAlive(std::stoul(pid)); }));
 }
 
 TEST_F(Link, CreatesQueuesThatOtherUsersCannotOpen)

@@ -343,6 +343,47 @@ static void ExpectPeerUser(EOSSOCKETTYPE a_type, long a_user)
 TEST(MessageQueue, DetectsTheUserOfItsClient) { ExpectPeerUser(OS_SOCKETTYPE_MESSAGEQUEUE, -1); }
 TEST(TcpPeer, IsTheUserWhoHasConnected) { ExpectPeerUser(OS_SOCKETTYPE_TCP, 65'534); }
 
+// Connects as another user again and again.
+SECOND_PROCESS(IntrusiveClient)
+{
+    std::string text;
+    for (EOSSTS status = setuid(65'534) == 0 ? OS_STS_SUCCESS : OS_STS_FAILED;
+         status == OS_STS_SUCCESS;) {
+        COsSocket socket;
+        status = socket.Connect(a_args[0].c_str(), a_args[1].c_str());
+        std::printf("%d\n", ReadText(socket, 10'000, &text));
+        std::fflush(stdout);
+    }
+    return 0;
+}
+
+TEST(PrivateTcp, KeepsItsPortUntilAClientOfTheSameUserConnects)
+{
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "only root can be somebody else";
+    }
+    COsSocket server;
+    COsSocket client;
+    char address[64];
+    char port[16];
+    ASSERT_EQ(OS_STS_SUCCESS, server.Create(nullptr, "0", OS_SOCKETTYPE_PRIVATETCP, "TEST"));
+    ASSERT_EQ(OS_STS_SUCCESS, server.GetAddress(address, sizeof address, port, sizeof port));
+    ASSERT_EQ(OS_STS_SUCCESS, server.Listen(3));
+    ASSERT_EQ(OS_STS_SUCCESS, client.Connect(address, port));
+    client.Close(false); // the user of a closed connection is unknown
+    SecondProcess intruder("IntrusiveClient", {address, port});
+    EXPECT_EQ(OS_STS_TIMEOUT, server.Accept(500, nullptr, nullptr));
+    EXPECT_EQ(std::to_string(OS_STS_PEERDIED), intruder.ReadLine());
+    EXPECT_EQ(std::to_string(OS_STS_PEERDIED), intruder.ReadLine());
+
+    ASSERT_EQ(OS_STS_SUCCESS, client.Connect(address, port));
+    ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
+    EXPECT_EQ(OS_STS_SUCCESS, WriteText(client, "hello"));
+    std::string text;
+    EXPECT_EQ(OS_STS_SUCCESS, ReadText(server, 10'000, &text));
+    EXPECT_EQ("hello", text);
+}
+
 // The settings window gets the names of the driver's queues in TAV_UISOCKETS.
 TEST(MessageQueue, OfTheDriverMustNotBelongToAnotherUser)
 {
