@@ -9,7 +9,9 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <spawn.h>
+#include <string_view>
 #include <sys/prctl.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -19,6 +21,7 @@
 #include "os/base/os_costime.h"
 #include "os/base/os_fd.h"
 #include "os/base/os_mutex.h"
+#include "os/base/os_openfile.h"
 #include "os/file/os_fileio.h"
 #include "os/process/os_costhread.h"
 
@@ -90,12 +93,47 @@ private:
     }
 };
 
-void SetVariable(std::vector<std::string>& a_environment, const std::string& a_name,
-                 const std::string& a_value)
+// Returns the environment for a program of a_user. Only harmless variables are taken from
+// a_environment, because the others could contain passwords of root.
+std::vector<std::string> GetUserEnvironment(const std::vector<std::string>& a_environment,
+                                            const OsUser& a_user)
 {
-    std::erase_if(a_environment,
-                  [&](const std::string& a_entry) { return a_entry.starts_with(a_name + "="); });
-    a_environment.push_back(a_name + "=" + a_value);
+    // If the program opens a driver, the driver needs TERM: without it, COsCfg::IsService returns
+    // true.
+    constexpr std::string_view harmless[] = {
+        "PATH=",  "SHELL=",   "TERM=",       "LANG=",      "LANGUAGE=",     "LC_",
+        "TZ=",    "DISPLAY=", "XAUTHORITY=", "TAV_DEBUG=", "TAV_DEBUGDIR=", "TAV_OVERRIDEINI=",
+        "TMPDIR="};
+    std::vector<std::string> result = {"HOME=" + a_user.home, "USER=" + a_user.name,
+                                       "LOGNAME=" + a_user.name};
+    for (const std::string& entry : a_environment) {
+        if (std::ranges::any_of(harmless,
+                                [&](auto a_start) { return entry.starts_with(a_start); })) {
+            result.push_back(entry);
+        }
+    }
+    return result;
+}
+
+// Turns a forked child process of root into a process of a_user. The process keeps neither root's
+// terminal nor any open files, except the standard files and *a_errorPipe, whose number changes.
+// Calls only functions that are allowed between fork and exec. Returns false on failure.
+bool LeaveRoot(const OsUser& a_user, int* a_errorPipe)
+{
+    constexpr int firstOther = STDERR_FILENO + 1;
+    if (*a_errorPipe != firstOther) {
+        if (dup3(*a_errorPipe, firstOther, O_CLOEXEC) < 0) {
+            return false;
+        }
+        *a_errorPipe = firstOther;
+    }
+    closefrom(firstOther + 1);
+    // A service may let all users write to its new files. The files of a_user need protection.
+    const mode_t mask = umask(S_IWGRP | S_IWOTH);
+    if ((mask & S_IWOTH) != 0) {
+        umask(mask);
+    }
+    return setsid() >= 0 && a_user.SwitchProcessToUser() && chdir("/") == 0;
 }
 
 // Runs in a forked child process, and replaces it by the program. Calls only functions that are
@@ -115,8 +153,9 @@ void SetVariable(std::vector<std::string>& a_environment, const std::string& a_n
     };
     if (give(a_command.input, STDIN_FILENO) && give(a_command.output, STDOUT_FILENO) &&
         give(a_command.output, STDERR_FILENO) &&
-        (!a_command.user || (a_command.user->SwitchProcessToUser() && chdir("/") == 0)) &&
-        (!(a_command.hasOwnProcessGroup || a_command.endsWithThread) || setpgid(0, 0) == 0) &&
+        (a_command.user
+             ? LeaveRoot(*a_command.user, &a_errorPipe)
+             : !(a_command.hasOwnProcessGroup || a_command.endsWithThread) || setpgid(0, 0) == 0) &&
         (!a_command.endsWithThread || prctl(PR_SET_PDEATHSIG, SIGTERM) == 0)) {
         if (a_command.endsWithThread && getppid() != a_parent) {
             _exit(0); // the parent process ended before prctl was called
@@ -132,10 +171,16 @@ void SetVariable(std::vector<std::string>& a_environment, const std::string& a_n
 // end the program together with the thread that starts it. Returns 0, or an errno value.
 int StartByFork(OsChildProcess::Command& a_command, pid_t* a_pid)
 {
+    OsFd nothing;
     if (a_command.user) {
-        SetVariable(a_command.environment, "HOME", a_command.user->home);
-        SetVariable(a_command.environment, "USER", a_command.user->name);
-        SetVariable(a_command.environment, "LOGNAME", a_command.user->name);
+        a_command.environment = GetUserEnvironment(a_command.environment, *a_command.user);
+        nothing = OsOpenFile("/dev/null", O_RDWR);
+        if (!nothing) {
+            return errno;
+        }
+        for (int* const file : {&a_command.input, &a_command.output}) {
+            *file = *file < 0 ? nothing.Get() : *file;
+        }
     }
     const std::vector<char*> arguments = GetStringPointers(a_command.arguments);
     const std::vector<char*> environment = GetStringPointers(a_command.environment);

@@ -25,7 +25,9 @@ public:
         // child inherit those of this process.
         int output = -1;
         // If set, the program runs as this user, with the user's HOME, and with "/" as the working
-        // folder. Only a process of root can do this.
+        // folder. Only a process of root can do this. The program has no terminal, inherits no open
+        // files, and gets only harmless variables of `environment`. If `input` or `output` is -1,
+        // the program gets /dev/null instead.
         std::optional<OsUser> user = {};
         // If true, the system sends SIGTERM to the child when the thread that called Start ends,
         // even if this process is killed. The child also gets its own process group.

@@ -4,6 +4,7 @@
 #include "os/monitor/os_monitorprograms.h"
 
 #include <chrono>
+#include <fcntl.h>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -63,6 +64,14 @@ protected:
                                         "$(env | grep -c ^TAV_OSSERVICESARGUMENTS)) >> " +
                                             m_out + "\n");
         chmod(m_program.c_str(), 0755);
+    }
+    // Starts a shell script as the user "daemon", and returns what the script writes.
+    std::string RunAsDaemon(const std::string& a_script, size_t a_lines)
+    {
+        TemporaryRoot::Write(m_program, "#!/bin/sh\n(" + a_script + ") >> " + m_out + "\n");
+        SetButton("his", getpwnam("daemon")->pw_uid);
+        EXPECT_TRUE(OsStartButtonProgramOnce(OsButtonFilePath("his"), 3, "press"));
+        return WaitForOutput(a_lines);
     }
     void SetButton(const std::string& a_model, uid_t a_owner = 0)
     {
@@ -208,6 +217,35 @@ TEST_F(ButtonPrograms, RunAsTheOwnerOfTheButtonFile)
     EXPECT_THAT(picture(0), HasSubstr("\"Image\":\"cG5n\""));
     chmod(secret.c_str(), 0644);
     EXPECT_THAT(picture(user->pw_uid), HasSubstr("\"Image\":\"cG5n\""));
+}
+
+// Otherwise the program could type commands into root's terminal, or read root's passwords.
+TEST_F(ButtonPrograms, OfOtherUsersInheritNoSecretsOfRoot)
+{
+    setenv("BACKUP_PASSWORD", "secret", 1);
+    setenv("LANG", "en_US.UTF-8", 1);
+    const int secretFile = open(m_tree.Path("secret").c_str(), O_CREAT | O_RDWR, 0600);
+    ASSERT_LE(0, secretFile);
+    ASSERT_EQ(0, dup2(secretFile, STDIN_FILENO));
+    umask(0);
+    EXPECT_EQ("session 1\n/dev/null\n" + m_program + "\n<> en_US.UTF-8 0022\n",
+              RunAsDaemon("echo session $(($(cut -d' ' -f6 /proc/$$/stat) == $$))\n"
+                          "readlink /proc/$$/fd/* | sort -u\n"
+                          "echo \"<$BACKUP_PASSWORD> $LANG $(umask)\"",
+                          4));
+}
+
+TEST_F(ButtonPrograms, OfOtherUsersCanScan)
+{
+    const fs::path libraries = m_tree.Path("opt/morva/tav100/lib");
+    fs::create_directories(libraries.parent_path());
+    fs::copy(STAGE_DIR "/opt/morva/tav100/lib", libraries,
+             fs::copy_options::recursive | fs::copy_options::skip_symlinks);
+    fs::copy_file(BUILD_DIR "/scan", m_tree.Path("bin/scan"));
+    EXPECT_EQ("0\n", RunAsDaemon(m_tree.Path("bin/scan ") + (libraries / "scancore.so ").string() +
+                                     m_tree.Path("out/pages") + " 1 > /dev/null; echo $?",
+                                 1));
+    EXPECT_TRUE(fs::exists(m_tree.Path("out/pages/page0001.tif")));
 }
 
 } // namespace
