@@ -3,7 +3,9 @@
 #include "os/process/os_user.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <grp.h>
+#include <linux/keyctl.h>
 #include <pwd.h>
 #include <sys/fsuid.h>
 #include <sys/syscall.h>
@@ -27,10 +29,21 @@ std::optional<OsUser> OsUser::Find(uid_t a_id)
     return OsUser{a_id, found->pw_gid, std::move(groups), found->pw_name, found->pw_dir};
 }
 
+// Gives this process a new session keyring with the keys of its user. The inherited session keyring
+// contains keys of another user, which can be passwords. Returns false on failure.
+static bool ReplaceSessionKeyring()
+{
+    if (syscall(SYS_keyctl, KEYCTL_JOIN_SESSION_KEYRING, nullptr) < 0) {
+        return errno == ENOSYS || errno == EPERM; // this system has no keys, or forbids their use
+    }
+    syscall(SYS_keyctl, KEYCTL_LINK, KEY_SPEC_USER_SESSION_KEYRING, KEY_SPEC_SESSION_KEYRING);
+    return true;
+}
+
 bool OsUser::SwitchProcessToUser() const
 {
     return setgroups(groups.size(), groups.data()) == 0 && setresgid(group, group, group) == 0 &&
-           setresuid(id, id, id) == 0;
+           setresuid(id, id, id) == 0 && ReplaceSessionKeyring();
 }
 
 // Changes only the groups of the calling thread. The C library's function setgroups would change

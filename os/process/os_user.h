@@ -16,9 +16,9 @@ struct OsUser {
 
     // Returns the user with this id, or nothing if the system has no such user.
     static std::optional<OsUser> Find(uid_t a_id);
-    // Changes the rights of this process from root's to those of the user. Returns false on
-    // failure. The change can't be undone, so call this function only in a forked child, before
-    // exec().
+    // Changes the rights of this process from root's to those of the user, including the access to
+    // keys of the kernel. Returns false on failure. The change can't be undone, so call this
+    // function only in a forked child, before exec().
     bool SwitchProcessToUser() const;
 };
 

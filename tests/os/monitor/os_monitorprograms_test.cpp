@@ -8,8 +8,10 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <linux/keyctl.h>
 #include <pwd.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include "os/config/os_coscfg.h"
@@ -227,10 +229,13 @@ TEST_F(ButtonPrograms, OfOtherUsersInheritNoSecretsOfRoot)
     const int secretFile = open(m_tree.Path("secret").c_str(), O_CREAT | O_RDWR, 0600);
     ASSERT_LE(0, secretFile);
     ASSERT_EQ(0, dup2(secretFile, STDIN_FILENO));
+    syscall(SYS_keyctl, KEYCTL_JOIN_SESSION_KEYRING, nullptr);
+    syscall(SYS_add_key, "user", "backup-key", "secret", 6, KEY_SPEC_SESSION_KEYRING);
     umask(0);
     EXPECT_EQ("session 1\n/dev/null\n" + m_program + "\n<> en_US.UTF-8 0022\n",
               RunAsDaemon("echo session $(($(cut -d' ' -f6 /proc/$$/stat) == $$))\n"
                           "readlink /proc/$$/fd/* | sort -u\n"
+                          "grep backup-key /proc/keys\n"
                           "echo \"<$BACKUP_PASSWORD> $LANG $(umask)\"",
                           4));
 }
