@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -19,6 +20,7 @@
 #include <sstream>
 #include <stdexcept>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -63,10 +65,24 @@ static std::string SendOrThrow(const std::string& a_command)
     return reply;
 }
 
-// Returns the path of the next page, such as "pages/page0007.tif". Also creates an empty file with
-// ".part" after this path. This reserves the name, because other programs may scan into the same
-// folder. *a_lastNumber is the number of the last page, and is increased.
-static fs::path ReservePage(const fs::path& a_folder, const char* a_extension, int* a_lastNumber)
+// Creates the folder if it is missing. Returns a path that always leads to this folder, even if
+// another user replaces the folder by a link while the program runs.
+static fs::path OpenFolder(const fs::path& a_folder)
+{
+    fs::create_directories(a_folder);
+    const int folder = open(a_folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    if (folder < 0) {
+        throw std::runtime_error(a_folder.string() + ": " + strerror(errno));
+    }
+    return "/proc/self/fd/" + std::to_string(folder);
+}
+
+// Returns the path of the next page, such as "pages/page0007.tif", and an open file for its
+// content, or null on failure. The file has the ending ".part". This reserves the name, because
+// other programs may scan into the same folder. *a_lastNumber is the number of the last page, and
+// is increased.
+static std::pair<fs::path, FILE*> ReservePage(const fs::path& a_folder, const char* a_extension,
+                                              int* a_lastNumber)
 {
     for (;;) {
         char name[32];
@@ -74,13 +90,13 @@ static fs::path ReservePage(const fs::path& a_folder, const char* a_extension, i
         const fs::path page = a_folder / name;
         FILE* const part = fopen((page.string() + ".part").c_str(), "wx"); // "x": only if it is new
         if (part != nullptr) {
-            fclose(part);
             if (!fs::exists(page)) {
-                return page;
+                return {page, part};
             }
+            fclose(part);
             fs::remove(page.string() + ".part");
         } else if (errno != EEXIST) {
-            return page; // Save reports the error
+            return {page, nullptr}; // Save reports the error
         }
     }
 }
@@ -102,33 +118,36 @@ static fs::path Save(const std::string& a_imageReport, const fs::path& a_folder,
     const std::string compression = ReadElement(a_imageReport, "compressionmode");
     const bool isJpeg = compression == "jpeg";
 
-    const fs::path path = ReservePage(a_folder, isJpeg ? "jpg" : "tif", a_lastNumber);
-    const fs::path part = path.string() + ".part";
-    errno = 0;
-    std::ofstream page(part, std::ios::binary);
+    std::string header;
     if (!isJpeg) {
-        page << CreateTiffHeader({.width = width * dpi / 1200,
-                                  .height = height * dpi / 1200,
-                                  .dpi = dpi,
-                                  .bytes = number("imagesize"),
-                                  .samplesPerPixel = format == "rgb_24" ? 3U : 1U,
-                                  .bits = format == "bw" ? 1U : 8U,
-                                  .isGroup4 = compression == "group4"});
+        header = CreateTiffHeader({.width = width * dpi / 1200,
+                                   .height = height * dpi / 1200,
+                                   .dpi = dpi,
+                                   .bytes = number("imagesize"),
+                                   .samplesPerPixel = format == "rgb_24" ? 3U : 1U,
+                                   .bits = format == "bw" ? 1U : 8U,
+                                   .isGroup4 = compression == "group4"});
     }
-    // With the usual, smaller buffer, reading takes twice as long.
-    std::vector<char> piece(256 * 1024);
-    std::ifstream pixels;
-    pixels.rdbuf()->pubsetbuf(piece.data(), piece.size());
-    pixels.open(ReadElement(a_imageReport, "imagefilename"), std::ios::binary);
-    // This operator may write only a part of the image without reporting an error. So check below
-    // whether the whole image was written.
-    page << pixels.rdbuf();
-    const bool isWhole = page.flush() && pixels.peek() == EOF;
-    page.close(); // many file servers report only now that their disk is full
-    if (!isWhole || !page) {
+    const auto [path, page] = ReservePage(a_folder, isJpeg ? "jpg" : "tif", a_lastNumber);
+    const fs::path part = path.string() + ".part";
+    // Write to the open file, because another user could replace the file at this path by a link.
+    const auto write = [file = page](std::string_view a_bytes) {
+        return fwrite(a_bytes.data(), 1, a_bytes.size(), file) == a_bytes.size();
+    };
+    std::ifstream pixels(ReadElement(a_imageReport, "imagefilename"), std::ios::binary);
+    std::vector<char> piece(256 * 1024); // with smaller pieces, reading takes twice as long
+    bool isWhole = page != nullptr && pixels.peek() != EOF && write(header);
+    while (isWhole && pixels) {
+        pixels.read(piece.data(), piece.size());
+        isWhole = !pixels.bad() && write({piece.data(), static_cast<size_t>(pixels.gcount())});
+    }
+    // Many file servers report a full disk only when the file is closed.
+    if (page == nullptr || fclose(page) != 0 || !isWhole) {
         const std::string reason = strerror(errno);
         fs::remove(part);
-        throw std::runtime_error("can't write " + path.string() + ": " + reason);
+        throw std::runtime_error("can't write " +
+                                 (fs::read_symlink(a_folder) / path.filename()).string() + ": " +
+                                 reason);
     }
     fs::rename(part, path);
     printf("%s  %-5s  %.1f x %.1f inches, %u dpi, %s\n", path.filename().c_str(),
@@ -364,6 +383,7 @@ static void Scan(const fs::path& a_folder, const std::string& a_sheets,
                  const std::vector<std::string>& a_settings)
 {
     const auto start = std::chrono::steady_clock::now();
+    const fs::path folder = OpenFolder(a_folder);
     const bool isWindowWanted = IsWindowRequested();
     // These XML elements put sheets into the simulator's feeder. If the user scans from the
     // settings window, the feeder is filled again after each scan. Real scanners ignore the
@@ -387,7 +407,7 @@ static void Scan(const fs::path& a_folder, const std::string& a_sheets,
     for (const std::string& setting : a_settings) {
         Set(setting);
     }
-    const int pages = isWindowWanted ? ScanPagesFromWindow(a_folder) : ScanPages(a_folder);
+    const int pages = isWindowWanted ? ScanPagesFromWindow(folder) : ScanPages(folder);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
     printf("%d pages in %s, %.0f a minute\n", pages, a_folder.c_str(),
            pages * 60 / seconds.count());
@@ -428,7 +448,6 @@ int main(int a_argc, char** a_argv)
     setlocale(LC_MESSAGES, "");
     int result = 1;
     try {
-        fs::create_directories(a_argv[2]);
         Scan(a_argv[2], a_argv[3], {a_argv + 4, a_argv + a_argc});
         result = 0;
     } catch (const UserError& refusal) {

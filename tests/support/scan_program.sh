@@ -48,3 +48,25 @@ for model in tav100 tav900; do
 done
 wait
 [[ $(find "$root/pages" -name 'page*.jpg' | wc -l) == 20 ]]
+
+# Another user replaces the first unfinished pages by links, and then the folder. The program doesn't
+# follow the links.
+mkdir "$root/letters" "$root/private"
+echo secret >"$root/private/file"
+SIMULATOR="pace 100" "$build/scan" "$root/opt/morva/tav100/lib/scancore.so" "$root/letters" 4 compressionmode=jpeg >/dev/null &
+python3 - "$root/letters" <<'END'
+import ctypes, os, sys
+
+os.chdir(sys.argv[1])
+here, exchange = -100, 2  # AT_FDCWD, RENAME_EXCHANGE
+rename = ctypes.CDLL(None).renameat2
+for page in (f"page000{number}.jpg" for number in range(1, 5)):
+    os.symlink("../private/file", page + ".link")
+    while rename(here, f"{page}.link".encode(), here, f"{page}.part".encode(), exchange) and not os.path.exists(page):
+        pass
+END
+mv "$root/letters" "$root/moved"
+ln -s private "$root/letters"
+wait $!
+[[ $(ls "$root/private") == file && $(<"$root/private/file") == secret ]]
+[[ $(find "$root/moved" -name 'page*.jpg' | wc -l) == 8 ]]
