@@ -279,6 +279,10 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
     if (isNewInSharedFolder && file) {
         OsSetSharedFileMode(a_path, file.Get()); // in case CreateSharedFile did nothing
     }
+    // In a folder with the sticky bit, the system may refuse O_CREAT for existing files of others.
+    if (!file && errno == EACCES && (a_flags & O_CREAT) != 0 && OsIsInSharedFolder(a_path)) {
+        return OsOpenFile(a_path, a_flags & ~O_CREAT);
+    }
     return file;
 }
 
