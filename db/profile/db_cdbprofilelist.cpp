@@ -13,13 +13,13 @@
 #include "db/profile/db_cdbprofilewriter.h"
 #include "db/profile/db_profilesettings.h"
 #include "db/values/db_values.h"
+#include "os/base/memory/os_mappedfile.h"
 #include "os/base/os_coslog.h"
 #include "os/base/os_openfile.h"
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
 #include "os/file/os_cosfilesuccessor.h"
-#include "os/file/os_ownedfile.h"
 
 CDbProfileList::CDbProfileList() : m_folders(DbProfileFolders::Find())
 {
@@ -126,13 +126,11 @@ void CDbProfileList::LoadFolder(const std::string& a_folder, bool a_isUserFolder
 // the file is converted again the next time.
 static void ReplaceIniFileByXml(const std::string& a_path, const std::string& a_xml)
 {
-    // Unlike OsMappedFile, OsReadFileAndOwner doesn't follow the links of other users. They could
-    // otherwise replace the file by a link now, and get a copy of a private file.
-    std::string old;
-    uid_t owner = 0;
-    if (!OsIsClosedSharedFile(a_path, OsOpenFile(a_path, O_RDONLY)) &&
-        OsReadFileAndOwner(a_path, -1, &old, &owner) == OS_STS_SUCCESS && DbIsIniProfile(old) &&
-        !DbWriteToFreePath(a_path + ".bck", old).empty()) {
+    // Another user could have replaced the file by a private file in the meantime.
+    const OsFd opened = OsOpenFile(a_path, O_RDONLY);
+    const OsMappedFile file(opened);
+    if (DbIsIniProfile(file.GetContent()) && !OsIsClosedSharedFile(a_path, opened) &&
+        !DbWriteToFreePath(a_path + ".bck", file.GetContent()).empty()) {
         std::ignore = OsWriteFileAtomically(a_path, a_xml);
     }
 }

@@ -12,6 +12,7 @@
 #include <tuple>
 #include <utility>
 
+#include "os/base/os_cfgvalue.h"
 #include "os/base/os_coslog.h"
 #include "os/base/os_fileactions.h"
 
@@ -25,8 +26,8 @@ public:
     enum class Refusal {
         NONE,
         UNTRUSTED, // see OsOpenFile. GetPath is then the path of the link
-        // Other users could have moved the link to its folder, and they aren't allowed to do
-        // themselves what the caller wants to do with the target. GetPath is the path of the target
+        // Other users could have moved the link to its folder, and not all of them are allowed to
+        // do what the caller wants to do with the target. GetPath is the path of the target
         PRIVATE_TARGET
     };
 
@@ -55,7 +56,8 @@ private:
     void Restart(const char* a_folder);
     void TakeNextName();
     bool FollowLink(const OsFd& a_link);
-    bool IsAllowedToOthers(bool a_exists) const;
+    bool IsAllowedToAll(bool a_exists) const;
+    bool DoAllHave(mode_t a_access) const;
     void CheckPermissions();
     bool IsOurs() const { return m_part.st_uid == 0 || m_part.st_uid == geteuid(); }
     bool CanOthersPlaceFiles() const { return m_canOthersAdd || m_canOthersReplace; }
@@ -71,11 +73,14 @@ private:
     // Set if other users could have moved the last link to its folder: the size of m_rest when the
     // walk reaches the target of this link.
     std::optional<size_t> m_restAtTarget;
-    // What other users can do in m_folder:
+    // What at least one other user can do in m_folder:
     bool m_canOthersEnter = true;
     bool m_canOthersAdd = false;     // create files and links, or move them there
     bool m_canOthersReplace = false; // replace m_folder, or a folder that leads there
-    bool m_isProtected;              // others can change nothing that the walk has passed so far
+    // What everybody who can write to the shared folder can do in m_folder:
+    bool m_canAllEnter = true;
+    bool m_canAllAdd = false;
+    bool m_isProtected; // others can change nothing that the walk has passed so far
 };
 
 PathWalk::PathWalk(const std::string& a_path, bool a_isChanged)
@@ -88,7 +93,7 @@ void PathWalk::Restart(const char* a_folder)
 {
     m_place = a_folder;
     m_folder = OsFd(open(*a_folder == '\0' ? "." : a_folder, O_PATH | O_DIRECTORY | O_CLOEXEC));
-    m_canOthersEnter = true;
+    m_canOthersEnter = m_canAllEnter = true;
     m_canOthersAdd = m_canOthersReplace = false;
     if (fstat(m_folder.Get(), &m_part) == 0) {
         CheckPermissions();
@@ -126,7 +131,7 @@ bool PathWalk::Run(bool a_followsLast)
             continue;
         }
         const bool isTarget = m_restAtTarget && m_rest.size() <= *m_restAtTarget;
-        if (isTarget && !IsAllowedToOthers(exists)) {
+        if (isTarget && !IsAllowedToAll(exists)) {
             m_refusal = Refusal::PRIVATE_TARGET;
             errno = EACCES;
             return false;
@@ -168,11 +173,22 @@ bool PathWalk::FollowLink(const OsFd& a_link)
     return true;
 }
 
-// Returns true if other users can do themselves what the caller wants to do with the part m_name.
-bool PathWalk::IsAllowedToOthers(bool a_exists) const
+// Returns true if everybody who can write to the shared folder can do himself what the caller wants
+// to do with the part m_name.
+bool PathWalk::IsAllowedToAll(bool a_exists) const
 {
-    const mode_t needed = m_isChanged ? S_IWGRP | S_IWOTH : S_IRGRP | S_IROTH;
-    return m_canOthersEnter && (a_exists ? (m_part.st_mode & needed) != 0 : m_canOthersAdd);
+    return m_canAllEnter && (a_exists ? DoAllHave(m_isChanged ? S_IWOTH : S_IROTH) : m_canAllAdd);
+}
+
+// Returns true if everybody who can write to the shared folder has the permission a_access, such as
+// S_IROTH, for the part m_name. If only a group can write there, the group's permissions are
+// enough.
+bool PathWalk::DoAllHave(mode_t a_access) const
+{
+    struct stat root = {};
+    const bool isForGroup = stat(OsGetCfgText(OS_CFGTAG_ROOT_PATH).c_str(), &root) == 0 &&
+                            (root.st_mode & S_IWOTH) == 0 && root.st_gid == m_part.st_gid;
+    return (m_part.st_mode & (isForGroup ? a_access << 3 | a_access : a_access)) != 0;
 }
 
 // Updates what other users can do, before the walk enters the folder m_part or ends at the file
@@ -191,6 +207,8 @@ void PathWalk::CheckPermissions()
         m_isProtected && IsOurs() && !(m_canOthersEnter && (isReplaceable || canBeMovedHere));
     m_canOthersReplace = m_canOthersReplace || isReplaceable || !IsOurs();
     m_canOthersAdd = isWritable;
+    m_canAllEnter = m_canAllEnter && (!isFolder || DoAllHave(S_IXOTH));
+    m_canAllAdd = isFolder && DoAllHave(S_IWOTH);
 }
 
 bool PathWalk::IsProtected(const OsFd& a_file) const

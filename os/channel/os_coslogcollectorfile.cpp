@@ -24,16 +24,20 @@ OsFd Enter(const OsFd& a_folder, const char* a_name)
 // lead to a file in another folder.
 OsFd OpenFileForAppending(const OsFd& a_folder, const char* a_name)
 {
-    OsFd file(openat(a_folder.Get(), a_name,
-                     O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0666));
+    constexpr int options = O_WRONLY | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+    OsFd file(openat(a_folder.Get(), a_name, options | O_CREAT | O_EXCL, 0666));
+    if (file) {
+        // Give all users write access regardless of the umask, because their processes can also
+        // write to the file without the log collector.
+        fchmod(file.Get(), 0666);
+    } else {
+        file = OsFd(openat(a_folder.Get(), a_name, options));
+    }
     struct stat status {};
     if (file &&
         (fstat(file.Get(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_nlink != 1)) {
         file.Reset();
     }
-    // Give all users write access regardless of the umask, because their processes can also write
-    // to the file without the log collector.
-    OsSetModeIfEmpty(file.Get(), 0666);
     return file;
 }
 

@@ -5,6 +5,7 @@
 #include <set>
 #include <utility>
 
+#include "os/base/os_cfgsecret.h"
 #include "os/base/os_mutex.h"
 #include "os/document/os_xmlelement.h"
 
@@ -112,7 +113,8 @@ EOSSTS OsSlotFile::ReadHeader(uint64_t a_fileSize)
                               : lockSize < 8 || lockSize > s_slotSize         ? "locksize"
                                                                               : nullptr;
     if (fault != nullptr) {
-        OS_LOG_ERROR("usbpnp>>> Bad %s...<%s>", fault, header);
+        // Another user could have moved a private file here, so don't log its content.
+        OS_LOG_ERROR("usbpnp>>> Bad %s...<%s>", fault, g_osHiddenValue.data());
         return OS_STS_FAILED;
     }
     m_slotSize = slotSize;

@@ -259,8 +259,9 @@ static bool LoadFilter(COsDeviceList& a_chosen, const fs::path& a_folder,
     if (!OsAddToChosenDevices(a_chosen, filter)) {
         return false;
     }
+    // Another user could have moved a private file here, so log only the content of real filters.
     OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: filter added: <%s> <%s>", a_file.path.c_str(),
-                 filter.c_str());
+                 filter.starts_with('<') ? filter.c_str() : "");
     return true;
 }
 

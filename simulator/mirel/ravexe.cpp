@@ -103,6 +103,9 @@ int main(int a_argc, char** a_argv)
         return 1;
     }
     const int connection = Connect(argument("addr"), argument("port"));
+    if (getppid() != atoi(argument("pid").c_str())) {
+        return 1; // the driver has ended, so another user could have taken over the port
+    }
     if (connection < 0) {
         perror("ravexe");
         return 1;
