@@ -106,6 +106,13 @@ bool OsRemoveAll(const std::string& a_path)
 
 bool OsRename(const std::string& a_from, const std::string& a_to, unsigned a_flags)
 {
+    const std::string folder = OsGetParentFolder(a_from);
+    if (OsGetParentFolder(a_to) == folder) { // open the folder only once
+        return CallInFolderOf(a_from, [&](const OsOpenParent& a_source) {
+            return renameat2(a_source.Get(), a_source.GetName(), a_source.Get(),
+                             a_to.c_str() + (a_to.rfind('/') + 1), a_flags) == 0;
+        });
+    }
     return CallInFolderOf(a_from, [&](const OsOpenParent& a_source) {
         return CallInFolderOf(a_to, [&](const OsOpenParent& a_target) {
             return renameat2(a_source.Get(), a_source.GetName(), a_target.Get(), a_target.GetName(),

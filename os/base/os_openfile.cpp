@@ -77,9 +77,10 @@ private:
     bool m_canOthersEnter = true;
     bool m_canOthersAdd = false;     // create files and links, or move them there
     bool m_canOthersReplace = false; // replace m_folder, or a folder that leads there
-    // What everybody who can write to the shared folder can do in m_folder:
+    // What everybody who can write to the shared folder can do in m_folder, if m_restAtTarget is
+    // set:
     bool m_canAllEnter = true;
-    bool m_canAllAdd = false;
+    bool m_canAllAdd = true;
     bool m_isProtected; // others can change nothing that the walk has passed so far
 };
 
@@ -207,8 +208,10 @@ void PathWalk::CheckPermissions()
         m_isProtected && IsOurs() && !(m_canOthersEnter && (isReplaceable || canBeMovedHere));
     m_canOthersReplace = m_canOthersReplace || isReplaceable || !IsOurs();
     m_canOthersAdd = isWritable;
-    m_canAllEnter = m_canAllEnter && (!isFolder || DoAllHave(S_IXOTH));
-    m_canAllAdd = isFolder && DoAllHave(S_IWOTH);
+    if (m_restAtTarget) {
+        m_canAllEnter = m_canAllEnter && (!isFolder || DoAllHave(S_IXOTH));
+        m_canAllAdd = isFolder && DoAllHave(S_IWOTH);
+    }
 }
 
 bool PathWalk::IsProtected(const OsFd& a_file) const
@@ -306,6 +309,14 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
 
 bool OsHasUntrustedSymlink(const std::string& a_path, std::string* a_target)
 {
+    bool needsWalk = false;
+    OpenWithoutLinks(a_path, O_PATH, 0, &needsWalk);
+    if (!needsWalk) { // there are no links, which is the usual case
+        if (a_target != nullptr) {
+            *a_target = a_path;
+        }
+        return false;
+    }
     PathWalk walk(a_path, true);
     std::ignore = walk.Run(); // the file may not exist
     const bool isRefused = LogRefusal(walk);
