@@ -137,6 +137,9 @@ bool PathWalk::Run(bool a_followsLast)
             errno = EACCES;
             return false;
         }
+        if (isTarget) {
+            m_restAtTarget.reset();
+        }
         if (!exists) {
             m_isProtected = false;
             return true;

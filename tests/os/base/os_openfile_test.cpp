@@ -169,6 +169,10 @@ TEST_F(SharedFolder, DoesNotFollowMovedLinksToPrivateFiles)
         OsUnlink(folder + "/file");
         EXPECT_EQ(mode == 0755, fs::exists(disk + "/file"));
     }
+    // Only the target of the link must be open to all, not everything in this folder.
+    TemporaryRoot::Write(disk + "/own/file", "own");
+    ASSERT_EQ(0, chmod((disk + "/own").c_str(), 0700));
+    EXPECT_TRUE(OsUnlink(folder + "/own/file"));
 }
 
 // Another process may replace a folder by a link at any moment, even after the folder was checked.
