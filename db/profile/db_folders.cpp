@@ -3,15 +3,16 @@
 #include "db/profile/db_folders.h"
 
 #include <array>
+#include <fcntl.h>
 
 #include "db/core/db_cdatabase.h"
 #include "db/profile/db_cdbprofilelist.h"
 #include "db/values/db_cdbtable.h"
 #include "os/base/memory/os_mappedfile.h"
 #include "os/base/os_coslog.h"
+#include "os/base/os_openfile.h"
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfilesuccessor.h"
-#include "os/file/os_ownedfile.h"
 #include "os/file/os_tidy.h"
 
 namespace fs = std::filesystem;
@@ -63,11 +64,12 @@ std::string DbProfileFolders::CopyGraphic(const std::string& a_path) const
         return target;
     }
     OsCreateFolderIfMissing(GetGraphicsPath());
-    // Doesn't follow the links of other users, who could otherwise get a copy of a private file.
-    std::string picture;
-    uid_t owner = 0;
-    const EOSSTS status = OsReadFileAndOwner(source, -1, &picture, &owner);
-    const std::string kept = status == OS_STS_SUCCESS ? DbWriteToFreePath(target, picture) : "";
+    // Other users must not get a copy of a private file that they have linked or moved.
+    const OsFd opened = OsOpenFile(source, O_RDONLY);
+    const OsMappedFile picture(opened);
+    const std::string kept = picture && !OsIsClosedSharedFile(source, opened)
+                                 ? DbWriteToFreePath(target, picture.GetContent())
+                                 : "";
     if (kept.empty()) {
         OS_LOG_ERROR("failed to copy graphic...");
         OS_LOG_ERROR("src: %s", source.c_str());

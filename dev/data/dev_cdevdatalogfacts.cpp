@@ -262,7 +262,8 @@ DevFacts DevReadScannerFactsFromFolder(const std::string& a_dataFolder)
     uid_t owner = 0;
     // If the file doesn't exist, the text stays empty.
     std::ignore = OsReadFileAndOwner(a_dataFolder + "/device.xml", -1, &text, &owner);
-    OS_LOG_DEBUG("device.xml: %s", text.c_str());
+    // Another user could have moved a private file here, so log only XML.
+    OS_LOG_DEBUG("device.xml: %s", text.starts_with('<') ? text.c_str() : "");
     DevFacts facts = DevParseDeviceXmlFile(text);
     facts["accumulators"] = DevRemoveIndentation(
         OsXmlReadElement(DevReadFailureCountsXml(a_dataFolder), "accumulators"));

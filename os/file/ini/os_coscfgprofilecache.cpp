@@ -210,10 +210,15 @@ EOSSTS OsIniCache::Flush(IniFile& a_file)
         return OS_STS_FAILED;
     }
     const std::string content = a_file.text.ToFileContent();
-    // If a file contains passwords, and not all users can read it, it must stay like this.
+    // A file that not all users can read must stay like this if it contains passwords, or if an
+    // administrator has protected it. A file with a NUL is no INI file, but a private file that
+    // another user has moved here.
+    const OsFd opened = OsOpenFile(a_file.path, O_RDONLY);
     struct stat old = {};
-    const bool isConfidential =
-        OsHasSecretValue(content) && stat(path, &old) == 0 && (old.st_mode & S_IROTH) == 0;
+    const bool isConfidential = opened && fstat(opened.Get(), &old) == 0 &&
+                                (old.st_mode & S_IROTH) == 0 &&
+                                (OsHasSecretValue(content) || content.find('\0') != content.npos ||
+                                 OsIsProtectedFile(a_file.path, opened));
     OsFileReplacer file;
     if (!isConfidential) {
         file.SetPermissions(OsGetSharedFileMode()); // other users must be able to change it, too

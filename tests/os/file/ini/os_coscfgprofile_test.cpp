@@ -102,14 +102,22 @@ SECOND_PROCESS(IniEditor)
 TEST_F(Profile, DoesntOpenAFileWithPasswordsToAllUsers)
 {
     chmod(m_tree.RootPath().c_str(), 0777);
-    for (const char* text : {"[main]\nPfxPassword=x\n", "[main]\nother=x\n"}) {
+    const struct {
+        std::string text;
+        mode_t folder; // permissions of the folder
+        bool isOpened;
+    } cases[] = {{"[main]\nPfxPassword=x\n", 0777, false},
+                 {"[main]\nother=x\n", 0777, true},
+                 {"[main]\nother=x\n", 0755, false}, // an administrator has protected the file
+                 {{"a scanned page\0", 15}, 0777, false}};
+    for (const auto& [text, folder, isOpened] : cases) {
+        chmod(m_tree.RootPath().c_str(), folder);
         Write(text);
         ASSERT_EQ(0, chown(m_file.c_str(), 0, 3));
         chmod(m_file.c_str(), 0640);
         EXPECT_EQ(OS_STS_SUCCESS, Set("main", "key", "1"));
         EXPECT_EQ(OS_STS_SUCCESS, Flush());
-        const bool hasPassword = std::string_view(text).find("Password") != std::string_view::npos;
-        EXPECT_EQ(hasPassword ? 0640u : 0777u, TemporaryRoot::GetPermissions(m_file));
+        EXPECT_EQ(isOpened ? 0777u : 0640u, TemporaryRoot::GetPermissions(m_file)) << text;
     }
     Write("[main]\nPfxPassword=x\n");
     chmod(m_file.c_str(), 0640);
