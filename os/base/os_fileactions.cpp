@@ -92,25 +92,30 @@ static bool DeleteInFolder(int a_folder, const std::string& a_name, bool a_recur
 
 bool OsRemove(const std::string& a_path)
 {
-    return CallInFolderOf(a_path, [](const OsOpenParent& a_folder) {
-        return DeleteInFolder(a_folder.Get(), a_folder.GetName(), false);
-    });
+    return CallInFolderOf(a_path,
+                          [](const OsOpenParent& a_folder) {
+                              return DeleteInFolder(a_folder.Get(), a_folder.GetName(), false);
+                          }) ||
+           errno == ENOENT;
 }
 
 bool OsRemoveAll(const std::string& a_path)
 {
-    return CallInFolderOf(a_path, [](const OsOpenParent& a_folder) {
-        return DeleteInFolder(a_folder.Get(), a_folder.GetName(), true);
-    });
+    return CallInFolderOf(a_path,
+                          [](const OsOpenParent& a_folder) {
+                              return DeleteInFolder(a_folder.Get(), a_folder.GetName(), true);
+                          }) ||
+           errno == ENOENT;
 }
 
 bool OsRename(const std::string& a_from, const std::string& a_to, unsigned a_flags)
 {
-    const std::string folder = OsGetParentFolder(a_from);
-    if (OsGetParentFolder(a_to) == folder) { // open the folder only once
+    const size_t name = a_from.rfind('/') + 1; // npos + 1 is 0
+    if (name < a_from.size() && a_to.rfind('/') + 1 == name &&
+        a_to.compare(0, name, a_from, 0, name) == 0) { // open the folder only once
         return CallInFolderOf(a_from, [&](const OsOpenParent& a_source) {
             return renameat2(a_source.Get(), a_source.GetName(), a_source.Get(),
-                             a_to.c_str() + (a_to.rfind('/') + 1), a_flags) == 0;
+                             a_to.c_str() + name, a_flags) == 0;
         });
     }
     return CallInFolderOf(a_from, [&](const OsOpenParent& a_source) {

@@ -63,6 +63,7 @@ private:
     bool CanOthersPlaceFiles() const { return m_canOthersAdd || m_canOthersReplace; }
 
     const bool m_isChanged;
+    const bool m_isShared; // true if the path is in a shared folder
     std::string m_place; // the path of m_folder without links; ends with a slash unless it is empty
     OsFd m_folder;
     std::string m_name;
@@ -85,7 +86,8 @@ private:
 };
 
 PathWalk::PathWalk(const std::string& a_path, bool a_isChanged)
-    : m_isChanged(a_isChanged), m_rest(a_path), m_isProtected(a_path.starts_with('/'))
+    : m_isChanged(a_isChanged), m_isShared(OsIsInSharedFolder(a_path)), m_rest(a_path),
+      m_isProtected(a_path.starts_with('/'))
 {
     Restart(a_path.starts_with('/') ? "/" : "");
 }
@@ -144,6 +146,7 @@ bool PathWalk::Run(bool a_followsLast)
             m_isProtected = false;
             return true;
         }
+        m_canOthersEnter = m_canOthersEnter || m_name == ".."; // leaves a closed folder
         CheckPermissions();
         if (m_rest.empty()) {
             return true;
@@ -165,12 +168,13 @@ bool PathWalk::FollowLink(const OsFd& a_link)
         errno = ELOOP;
         return false;
     }
-    if (m_canOthersEnter && CanOthersPlaceFiles()) {
+    if (m_isShared && m_canOthersEnter && CanOthersPlaceFiles()) {
         m_restAtTarget = m_rest.size();
     }
     char target[PATH_MAX];
     const ssize_t length = readlinkat(a_link.Get(), "", target, sizeof target);
-    m_rest = std::string(target, static_cast<size_t>(std::max<ssize_t>(length, 0))) + '/' + m_rest;
+    m_rest = std::string(target, static_cast<size_t>(std::max<ssize_t>(length, 0))) +
+             (m_rest.empty() ? "" : '/' + m_rest);
     if (m_rest.starts_with('/')) {
         Restart("/");
     }
@@ -304,7 +308,7 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
         OsSetSharedFileMode(a_path, file.Get()); // in case CreateSharedFile did nothing
     }
     // In a folder with the sticky bit, the system may refuse O_CREAT for existing files of others.
-    if (!file && errno == EACCES && (a_flags & O_CREAT) != 0 && OsIsInSharedFolder(a_path)) {
+    if (!file && errno == EACCES && old.st_mode != 0) {
         return OsOpenFile(a_path, a_flags & ~O_CREAT);
     }
     return file;
@@ -336,7 +340,7 @@ bool OsIsClosedSharedFile(const std::string& a_path, const OsFd& a_file)
                           (state.st_mode & (S_IRGRP | S_IROTH)) == 0 &&
                           !OsIsProtectedFile(a_path, a_file);
     if (isClosed) {
-        OS_LOG_ERROR("only its owner can read this file, so it isn't copied...<%s>",
+        OS_LOG_ERROR("only its owner can read this file, so others get no copy...<%s>",
                      a_path.c_str());
     }
     return isClosed;

@@ -10,12 +10,12 @@
 
 #include "os/base/os_fd.h"
 
-// Opens a file like open(), with O_CLOEXEC, but doesn't follow untrusted symbolic links. Links of
-// root and of the user of this process are trusted. Others are untrusted, unless nobody else could
-// have created them in their folder.
+// Opens a file like open(), with O_CLOEXEC, but doesn't follow untrusted symbolic links. A link is
+// untrusted if it belongs neither to root nor to the user of this process, and if its owner could
+// have put it there himself.
 //
-// Other users could have moved a trusted link to a folder in which they can place files. Such a
-// link is only followed if they may do the same with its target as the caller. Otherwise errno is
+// In a shared folder, other users can also move links of root and of this user. Such a link is
+// followed only if all users may do with its target what the caller wants to do. Otherwise errno is
 // EACCES.
 //
 // On failure returns an empty OsFd and sets errno. If a_path contains an untrusted link, errno is

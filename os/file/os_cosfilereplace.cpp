@@ -70,10 +70,10 @@ EOSSTS OsCopyFileAtomically(const std::string& a_source, const std::string& a_de
     if (!source) {
         return OsStatusFromErrno(errno);
     }
-    if (OsIsClosedSharedFile(a_source, source)) {
-        return OS_STS_ACCESSDENIED;
-    }
     OsFileReplacer file;
+    if (OsIsClosedSharedFile(a_source, source)) {
+        file.SetPermissions(0600);
+    }
     const EOSSTS status = file.CreateTemporary(a_destination, OS_FILETYPE_FILE);
     if (status != OS_STS_SUCCESS) {
         return status;

@@ -134,9 +134,8 @@ void OsUndoInterruptedFolderReplacement(const std::string& a_folder)
 
 OsFileReplacer::~OsFileReplacer()
 {
-    if (!m_temporaryPath.empty() && !OsUnlink(m_temporaryPath)) {
-        // m_temporaryPath is a folder. Deleting it can throw an exception.
-        OsCatchExceptions([this] { Remove(m_temporaryPath); }, 0);
+    if (!m_temporaryPath.empty()) {
+        Remove(m_temporaryPath);
     }
 }
 

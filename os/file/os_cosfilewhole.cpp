@@ -197,10 +197,10 @@ try {
         return OS_STS_BADARGUMENT;
     }
     const OsFd from = OsOpenFile(a_source, O_RDONLY);
-    if (OsIsClosedSharedFile(a_source, from)) {
-        return OS_STS_ACCESSDENIED;
-    }
-    OsFd to = from ? OsOpenFile(a_destination, O_WRONLY | O_CREAT, 0666) : OsFd();
+    OsFd to = !from ? OsFd()
+              : OsIsClosedSharedFile(a_source, from)
+                  ? OsCreatePrivateFile(a_destination)
+                  : OsOpenFile(a_destination, O_WRONLY | O_CREAT, 0666);
     const bool isCopied = to && OsCopyFileContent(from.Get(), to.Get());
     if (!OsCloseFile(to) || !isCopied) {
         OS_LOG_DEBUG("CopyFile failed...");

@@ -71,12 +71,11 @@ EOSSTS COsImageImpl::CreateBitmap(const OsImageRequest&, std::string_view a_imag
     if (m_image.compression == OS_IMAGECOMPRESSION_NONE) {
         return WriteBitmap(a_imageData, m_image.format == OS_IMAGEFORMAT_RGB24);
     }
-    char temporary[g_osPathSize];
     char folder[g_osPathSize];
     // The decoder creates the file, and all users may be able to read it. So the file is in a
-    // folder that only this user can access. Other users can't replace a folder in /tmp.
-    if (COsFile::GetTempDirFromOs(temporary, sizeof temporary) != OS_STS_SUCCESS ||
-        COsFile::GetTempName(temporary, folder, "osi", sizeof folder) != OS_STS_SUCCESS ||
+    // folder that only this user can access. Other users can't replace a folder in
+    // /var/tmp, which usually has more space than /tmp.
+    if (COsFile::GetTempName("/var/tmp", folder, "osi", sizeof folder) != OS_STS_SUCCESS ||
         !OsCreateFolderWithMode(folder, 0700)) {
         return OS_STS_FAILED;
     }

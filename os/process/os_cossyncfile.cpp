@@ -52,16 +52,22 @@ OsFd OpenLockFile(const std::string& a_path)
 std::string OsGetPrivateSyncFolder(const std::string& a_sharedFolder)
 {
     OsCreateFolderIfMissing(a_sharedFolder);
-    if (OsIsProtectedFile(a_sharedFolder, OsOpenFile(a_sharedFolder, O_PATH | O_DIRECTORY))) {
+    // Without the shared folder, the driver can't save anything. So let the caller fail there.
+    if (access(a_sharedFolder.c_str(), W_OK) != 0 ||
+        OsIsProtectedFile(a_sharedFolder, OsOpenFile(a_sharedFolder, O_PATH | O_DIRECTORY))) {
         return a_sharedFolder;
     }
-    // All users can create folders in /dev/shm, but not replace those of others.
-    const std::string folder = "/dev/shm/scancore." + std::to_string(geteuid());
-    struct stat state = {};
-    OsCreateFolderWithMode(folder, 0700);
-    const bool isOurs =
-        lstat(folder.c_str(), &state) == 0 && S_ISDIR(state.st_mode) && state.st_uid == geteuid();
-    return isOurs ? folder : a_sharedFolder;
+    // All users can create folders here, but not replace those of others.
+    for (const std::string parent : {"/dev/shm", "/tmp"}) {
+        const std::string folder = parent + "/scancore." + std::to_string(geteuid());
+        struct stat state = {};
+        OsCreateFolderWithMode(folder, 0700);
+        if (lstat(folder.c_str(), &state) == 0 && S_ISDIR(state.st_mode) &&
+            state.st_uid == geteuid()) {
+            return folder;
+        }
+    }
+    return a_sharedFolder;
 }
 
 bool OsSyncFolderLock::Open(const std::string& a_path)

@@ -1,12 +1,15 @@
 #include "os/file/package/os_packagewriter.h"
 
 #include <algorithm>
+#include <fcntl.h>
 #include <filesystem>
 
 #include "os/base/os_fileactions.h"
+#include "os/base/os_openfile.h"
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
+#include "os/file/os_cosfileimpl.h"
 
 namespace fs = std::filesystem;
 
@@ -74,7 +77,9 @@ static bool IsCompleteEntry(const OsPackageEntry& a_entry)
 EOSSTS OsPackageWriter::CopyExistingPackage(std::string* a_firstFolder)
 {
     const std::string& old = m_replacer.GetTargetPath();
-    EOSSTS status = COsFile::Copy(old.c_str(), m_replacer.GetTemporaryPath().c_str());
+    EOSSTS status = OsCopyFileContent(OsOpenFile(old, O_RDONLY).Get(), m_replacer.GetFd())
+                        ? OS_STS_SUCCESS
+                        : OS_STS_FAILED;
     OsPackageReader reader(m_file);
     if (status == OS_STS_SUCCESS) {
         status = reader.ReadHeader();
