@@ -31,6 +31,7 @@ class PackageWriter {
 public:
     EDBSTS Run(const std::string& a_folder, const std::string& a_packagePath)
     {
+        m_folder = a_folder;
         m_list.StartNonTask(s_list, 0);
         if (m_file.CreateTemporary(a_packagePath, OS_FILETYPE_FILE) != OS_STS_SUCCESS ||
             !Add("cookie", "", s_cookie)) {
@@ -74,8 +75,11 @@ private:
         } else if (a_entry.step == OsWalkStep::FILE) {
             // OsOpenFile doesn't follow the links of other users, who could otherwise get copies of
             // private files.
-            const OsFd opened = OsOpenFile(a_entry.file.path, O_RDONLY);
-            if (OsIsClosedSharedFile(a_entry.file.path, opened)) {
+            // Don't use a_entry.file.path, which doesn't begin with the path of the shared folder
+            // if root has moved the profiles to another disk.
+            const std::string path = m_folder + '/' + a_entry.path;
+            const OsFd opened = OsOpenFile(path, O_RDONLY);
+            if (OsIsClosedSharedFile(path, opened)) {
                 return OS_STS_ACCESSDENIED;
             }
             const OsMappedFile file(opened, true);
@@ -112,6 +116,7 @@ private:
         return isWritten;
     }
 
+    std::string m_folder; // the folder of the profiles
     OsFileReplacer m_file;
     size_t m_offset = 0;
     COsXmlTask m_list{nullptr, 0x100000};
