@@ -5,9 +5,9 @@
 
 #include "db/capability/db_rules.h"
 #include "db/profile/db_folders.h"
-#include "os/base/memory/os_mappedfile.h"
 #include "os/base/os_coslog.h"
 #include "os/file/os_cosfile.h"
+#include "os/file/os_cosfilesuccessor.h"
 
 namespace fs = std::filesystem;
 
@@ -191,9 +191,7 @@ private:
         if (a_source == a_target || fs::equivalent(a_source, a_target, error)) {
             return true;
         }
-        const OsMappedFile sound(a_source.c_str());
-        return sound && COsFile::ReplaceFile(a_target.c_str(), sound.GetContent().data(),
-                                             sound.GetContent().size()) == OS_STS_SUCCESS;
+        return OsCopyFileAtomically(a_source, a_target) == OS_STS_SUCCESS;
     }
 };
 DB_CLASS(MULTIFEEDSOUND,

@@ -118,6 +118,11 @@ EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a
     OsFd file;
     EOSSTS status = OpenFileDescriptor(a_name, mode.flags, a_share, &file);
     const bool empties = mode.name[0] == 'w';
+    if (status == OS_STS_SUCCESS) {
+        // Before the file is truncated: OsSetSharedFileMode opens empty files to all users, and
+        // this one could be a private file that another user has moved here.
+        OsSetSharedFileMode(a_name, file.Get());
+    }
     if (status == OS_STS_SUCCESS && empties && !OsTruncateFileToZero(file.Get())) {
         status = OsStatusFromErrno(errno);
     }
@@ -125,7 +130,6 @@ EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a
         OS_LOG_DEBUG("fopen failed...%s <%s>", mode.name, a_name);
         return status;
     }
-    OsSetSharedFileMode(a_name, file.Get());
     m_file = std::move(file);
     m_path = a_name;
     m_openerPid = getpid();

@@ -60,7 +60,9 @@ std::optional<std::string> OsReadIniFile(const std::string& a_path, size_t a_max
         return std::nullopt;
     }
     content.resize(length);
-    return content;
+    // A closed file with a NUL is no INI file, but a private file that another user has moved here.
+    const bool isPrivate = content.find('\0') != content.npos && OsIsClosedSharedFile(a_path, file);
+    return isPrivate ? "" : content;
 }
 
 OsIniText::OsIniText(std::string_view a_fileContent, size_t a_maxBytes)

@@ -233,10 +233,12 @@ TEST_F(SharedFolder, KeepsFilesClosedThatOtherUsersHaveMoved)
     TemporaryRoot::Write(list, "secret");
     ASSERT_EQ(0, chmod(list.c_str(), 0640));
     EXPECT_EQ("secret", Read(list));
-    COsFile file;
-    EXPECT_EQ(OS_STS_SUCCESS, file.Open(list.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
-                                        OS_FILESHARE_READWRITE));
-    EXPECT_EQ(0640u, TemporaryRoot::GetPermissions(list));
+    for (const EOSFILEOPEN mode : {OS_FILEOPEN_ALWAYS, OS_FILEOPEN_CREATE}) { // CREATE empties it
+        COsFile file;
+        EXPECT_EQ(OS_STS_SUCCESS,
+                  file.Open(list.c_str(), mode, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE));
+        EXPECT_EQ(0640u, TemporaryRoot::GetPermissions(list));
+    }
 }
 
 SECOND_PROCESS(KilledMaker)
