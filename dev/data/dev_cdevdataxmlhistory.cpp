@@ -1,10 +1,12 @@
 // Processes the commands that report or delete the histories of scanners.
 
 #include <cstdio>
+#include <filesystem>
 
 #include "dev/data/dev_cdevdatahistory.h"
 #include "dev/data/dev_cdevdataxml.h"
 #include "os/base/os_coslog.h"
+#include "os/base/os_fileactions.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
 
@@ -48,6 +50,11 @@ static bool WriteHistoryReports(const std::string& a_historyFolder,
             const std::string report = a_reportFolder.empty()
                                            ? RemoveExtension(a_entry.path) + ".xml"
                                            : FindUnusedReportPath(a_reportFolder, a_entry.name);
+            // The folder can be a copy of a shared folder, with links that another user has
+            // created.
+            if (std::error_code missing; std::filesystem::is_symlink(report, missing)) {
+                OsUnlink(report);
+            }
             std::ignore = DevWriteHistoryReport(a_entry.path, report, nullptr);
         }
         return true;

@@ -6,10 +6,12 @@
 // entered, and learns whether the scanner accepts this computer.
 
 #include <cstring>
+#include <fcntl.h>
 #include <strings.h>
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/base/os_costime.h"
+#include "os/base/os_openfile.h"
 #include "os/device/os_devicebusy.h"
 #include "os/device/os_deviceinstaller.h"
 #include "os/device/os_devicelistfile.h"
@@ -100,7 +102,11 @@ bool COsUsbHttpImpl::ReadPairingFile(Pairing* a_pairing)
                          idFile.c_str());
             OsDeleteFile(idFile);
         }
-        const EOSSTS status = OsReadTextFile(idFile, 1000, &a_pairing->id);
+        // The scanner gets the text, so it must not come from a private file.
+        const OsFd opened = OsOpenFile(idFile, O_RDONLY | O_NONBLOCK);
+        const EOSSTS status = opened && !OsIsClosedSharedFile(idFile, opened)
+                                  ? OsReadTextFile(OsGetPathOfFd(opened), 1000, &a_pairing->id)
+                                  : OS_STS_FILENOTFOUND;
         a_pairing->isFound = status == OS_STS_SUCCESS;
         OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: pairingid read...%d <%s> <%s> (0 "
                      "means found, if pairingid is empty, it's usb)",

@@ -81,7 +81,7 @@ std::string ReadImageAsBase64(const std::string& a_path, uid_t a_reader)
     }
     struct stat state = {};
     if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode) ||
-        (needsPublicFile && !IsPublicFile(file, state))) {
+        (needsPublicFile && !IsPublicFile(file, state)) || OsIsClosedSharedFile(a_path, file)) {
         return {};
     }
     std::string bytes(static_cast<size_t>(state.st_size), '\0');

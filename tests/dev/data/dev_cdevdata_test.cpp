@@ -239,9 +239,14 @@ TEST_F(DeviceHistory, ConvertsAllHistoriesOfAFolderToXml)
     fs::copy_file(FindHistoryPath(), folder / "a.hst/b/ONE.HST");
     fs::copy_file(FindHistoryPath(), folder / "two.hst.old");
     TemporaryRoot::Write(folder / "none.hst", "To whom it may concern: this is something else.");
+    // In a copy of the shared folder, links of other users belong to this user.
+    const std::string secret = m_session.Tree().Path("secret");
+    TemporaryRoot::Write(secret, "secret");
+    fs::create_symlink(secret, folder / "a.hst/b/ONE.xml");
     const std::string source =
         "<export><id>historytoxml</id><source>" + folder.string() + "</source>";
     EXPECT_EQ(ExecuteCommand(source + "</export>"), "success");
+    EXPECT_EQ("secret", TemporaryRoot::Read(secret));
     EXPECT_THAT(TemporaryRoot::Read(folder / "a.hst/b/ONE.xml"), HasSubstr("<scan>"));
     const fs::path reports = m_session.Tree().Path("reports/new");
     for (int i = 0; i < 2; ++i) {
