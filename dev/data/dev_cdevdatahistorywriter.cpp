@@ -383,7 +383,12 @@ EOSSTS HistoryFile::Open()
     const std::string before = ReadCompanionFile(".before");
     if (status == OS_STS_SUCCESS && before.size() >= 4) {
         const uint32_t complete = OsReadLittleEndian<uint32_t>(before.data());
-        status = complete <= m_size ? RestorePreviousState(complete, before.substr(4)) : status;
+        const std::string header = before.substr(4);
+        // Another user could have moved a private file here, so write only a real header to the
+        // history.
+        const std::optional<Start> start = Start::Read(header);
+        const bool isValid = complete == 0 || (start && start->Bytes() == header);
+        status = isValid && complete <= m_size ? RestorePreviousState(complete, header) : status;
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("Open failed...<%s>", m_path.c_str());

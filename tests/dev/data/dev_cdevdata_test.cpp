@@ -187,6 +187,16 @@ TEST_F(DeviceHistory, ATruncatedFileReturnsAllCompleteScans)
     EXPECT_EQ(before, 3U);
 }
 
+// Another user could have moved a scanned page to the path of the file that restores the history.
+TEST_F(DeviceHistory, DoesNotCopyOtherFilesIntoTheHistory)
+{
+    RecordScan(1);
+    const fs::path file = FindHistoryPath();
+    TemporaryRoot::Write(file.string() + ".before", std::string("\1\0\0\0", 4) + "secret page");
+    RecordScan(2);
+    EXPECT_THAT(Images(), ElementsAre("1", "2"));
+}
+
 // A request with a mistyped serial number must not create a folder for that scanner.
 TEST_F(DeviceHistory, IsEmptyForAnUnknownSerialNumber)
 {
