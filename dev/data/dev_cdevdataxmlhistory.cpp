@@ -61,6 +61,20 @@ static bool WriteHistoryReports(const std::string& a_historyFolder,
     });
 }
 
+// Creates the folder for the reports, and its missing parent folders. Outside of the shared folder,
+// other users only get the permissions that the umask of this process allows.
+static void CreateReportFolder(const std::string& a_folder)
+{
+    if (OsIsInSharedFolder(a_folder)) {
+        std::ignore = COsFile::Create(a_folder.c_str()); // the folder may already exist
+        return;
+    }
+    for (size_t end = 0; end != a_folder.npos;) {
+        end = a_folder.find('/', end + 1);
+        OsMakeFolder(a_folder.substr(0, end)); // fails if the folder exists
+    }
+}
+
 CDevDataXml::CommandResult CDevDataXml::ExportHistories(const OsXmlNode& a_command)
 {
     constexpr int levels = 63;
@@ -70,7 +84,7 @@ CDevDataXml::CommandResult CDevDataXml::ExportHistories(const OsXmlNode& a_comma
         return "fail";
     }
     if (!destination.empty()) {
-        std::ignore = COsFile::Create(destination.c_str()); // the folder may already exist
+        CreateReportFolder(destination);
     }
     return WriteHistoryReports(source, destination, levels) ? "success" : "fail";
 }

@@ -42,8 +42,8 @@ bool IsDangerousKey(const std::string& a_key)
         "ForcePortGui", "ForcePortTwain",
         // "vuscannerservice" lets this process start the programs of the scanner's buttons
         "ForceProgramName",
-        // can write complete pages into the log, which all users can read
-        "DebugDisplayLength"};
+        // can write complete pages into the log folder, which all users can read
+        "DebugDisplayLength", "ForceUsbEventDump"};
     return std::ranges::any_of(keys, [&a_key](const char* a_dangerous) {
         return strcasecmp(a_key.c_str(), a_dangerous) == 0;
     });

@@ -266,6 +266,10 @@ TEST_F(DeviceHistory, ConvertsAllHistoriesOfAFolderToXml)
     }
     EXPECT_TRUE(fs::exists(reports / "ONE.000000.xml"));
     EXPECT_TRUE(fs::exists(reports / "ONE.000001.xml"));
+    for (const fs::path& created : {reports, reports.parent_path()}) {
+        // Other users must not be able to replace the reports.
+        EXPECT_EQ(0u, TemporaryRoot::GetPermissions(created) & 0022) << created;
+    }
     EXPECT_FALSE(fs::exists(folder / "two.hst.xml"));
     EXPECT_FALSE(fs::exists(folder / "none.xml"));
 }

@@ -162,7 +162,7 @@ TEST_F(Configuration, IgnoresDangerousKeysInFilesThatOthersCanReplace)
     TemporaryRoot::Write(file, "[dsIdentity]\nForceGUI=/bin/other\nForceLibcurl=/lib/other.so\n"
                                "ForceGuiSockets=5\nForceProgramName=vuscannerservice\n"
                                "DebugDisplayLength=99\nForcePortGui=wX;rY\nForcePortTwain=wX;rY\n"
-                               "ForceTiffVersion=6\n");
+                               "ForceUsbEventDump=1\nForceTiffVersion=6\n");
     const struct {
         mode_t file;
         mode_t folder;
@@ -184,6 +184,7 @@ TEST_F(Configuration, IgnoresDangerousKeysInFilesThatOthersCanReplace)
         }
         EXPECT_EQ(!isIgnored, OsIsRunningInScannerService());
         EXPECT_STREQ(isIgnored ? "512" : "99", COsCfg::GetText(OS_CFGTAG_DEBUG_DISPLAY_LENGTH));
+        EXPECT_STREQ(isIgnored ? "0" : "1", COsCfg::GetText(OS_CFGTAG_FORCE_USB_EVENT_DUMP));
     }
 }
 
