@@ -129,8 +129,12 @@ EOSSTS OsCreateTemporaryTextFile(COsFile* a_file, std::string_view a_text)
     EOSSTS status = COsFile::GetTempName(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), path,
                                          "package.proxy", sizeof(path));
     if (status == OS_STS_SUCCESS) {
-        status = a_file->Open(path, OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_READWRITE,
-                              OS_FILESHARE_READWRITE);
+        // The text can come from a file that other users can't read. So create a private file
+        // without a name, and don't pass its path to COsFile::Open.
+        const OsFd file = OsCreatePrivateFile(path);
+        OsUnlink(path);
+        status = a_file->Open(OsGetPathOfFd(file).c_str(), OS_FILEOPEN_EXISTING,
+                              OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Open failed...<%s>", path);

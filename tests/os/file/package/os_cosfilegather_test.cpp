@@ -170,6 +170,21 @@ TEST_F(GatherPackages, MasksPasswordsInIniFiles)
     }
 }
 
+TEST_F(GatherPackages, ShowNoCopyOfAnIniFileToOtherUsers)
+{
+    Write("logs/const.ini", "PdfrasterPfxPassword00=open sesame\n; for other people: secret");
+    EXPECT_EQ(OS_STS_SUCCESS, Add("logs"));
+    bool hasCopy = false;
+    m_onProgress = [&hasCopy](const std::string&) {
+        for (const auto& file : fs::directory_iterator(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY))) {
+            hasCopy = hasCopy || file.path().filename().string().starts_with("package");
+        }
+        return OS_STS_SUCCESS;
+    };
+    EXPECT_EQ(OS_STS_SUCCESS, Create());
+    EXPECT_FALSE(hasCopy);
+}
+
 // Files in the shared folder usually become readable for all users when they are opened.
 TEST_F(GatherPackages, DontOpenAFileWithPasswordsToAllUsers)
 {
