@@ -65,7 +65,7 @@ static bool WriteHistoryReports(const std::string& a_historyFolder,
 // other users only get the permissions that the umask of this process allows.
 static void CreateReportFolder(const std::string& a_folder)
 {
-    if (OsIsInSharedFolder(a_folder)) {
+    if (OsIsBelowSharedRoot(a_folder)) {
         std::ignore = COsFile::Create(a_folder.c_str()); // the folder may already exist
         return;
     }

@@ -35,6 +35,13 @@ bool OsIsInSharedFolder(std::string_view a_path)
     return !root.empty() && a_path.find(root) != std::string_view::npos;
 }
 
+bool OsIsBelowSharedRoot(std::string_view a_path)
+{
+    const std::string root = OsGetCfgText(OS_CFGTAG_ROOT_PATH);
+    return !root.empty() && a_path.starts_with(root) &&
+           (a_path.size() == root.size() || a_path[root.size()] == '/');
+}
+
 void OsSetModeIfEmpty(int a_fd, mode_t a_mode)
 {
     struct stat state = {};
@@ -48,7 +55,7 @@ void OsSetModeIfEmpty(int a_fd, mode_t a_mode)
 void OsSetSharedFileMode(std::string_view a_path, int a_fd)
 {
     struct stat state = {};
-    if (OsIsInSharedFolder(a_path) && fstat(a_fd, &state) == 0) {
+    if (OsIsBelowSharedRoot(a_path) && fstat(a_fd, &state) == 0) {
         state.st_mode = OsGetSharedFileMode();
         OsSetModeIfEmpty(a_fd, OsGetModeWithoutUnsafeWrite(a_path, state));
     }

@@ -64,6 +64,10 @@ std::string OsGetPathOfFd(const OsFd& a_file);
 // Returns whether a_path is in a shared folder, that is, whether a_path contains the configured
 // root path, such as /var/morva.
 bool OsIsInSharedFolder(std::string_view a_path);
+// Returns true if a_path is the configured root path or begins with it. Unlike OsIsInSharedFolder,
+// returns false for a copy of the shared folder, such as /srv/anna/var/morva. Use this function
+// before you give all users access to a file or folder.
+bool OsIsBelowSharedRoot(std::string_view a_path);
 // Returns the permissions of the files and folders that the programs of all users share.
 mode_t OsGetSharedFileMode();
 // Gives an open file the permissions a_mode if it is empty. A file with content keeps its
@@ -71,7 +75,7 @@ mode_t OsGetSharedFileMode();
 // opened.
 void OsSetModeIfEmpty(int a_fd, mode_t a_mode);
 // Calls OsSetModeIfEmpty with the permissions that OsGetSharedFileMode returns. a_path is the path
-// of the file. Does nothing if the file isn't in a shared folder. Never makes a .buttons file of
+// of the file. Does nothing if OsIsBelowSharedRoot returns false. Never makes a .buttons file of
 // root writable for other users (see OsIsScannerButtonsFile).
 void OsSetSharedFileMode(std::string_view a_path, int a_fd);
 // Returns whether the file has the extension ".buttons". Such a file contains programs that a

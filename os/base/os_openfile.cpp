@@ -295,7 +295,8 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
 {
     struct stat old = {};
     const bool isNewInSharedFolder = (a_flags & O_CREAT) != 0 && (a_flags & O_EXCL) == 0 &&
-                                     OsIsInSharedFolder(a_path) && lstat(a_path.c_str(), &old) != 0;
+                                     OsIsBelowSharedRoot(a_path) &&
+                                     lstat(a_path.c_str(), &old) != 0;
     if (isNewInSharedFolder) {
         CreateSharedFile(a_path);
     }

@@ -213,6 +213,10 @@ TEST_F(OpenFile, OnlyFilesBelowTheRootGetSharedPermissions)
     EXPECT_EQ(0777u, modeAfterOpen(m_tree.RootPath().c_str(), ""));
     EXPECT_EQ(0600u, modeAfterOpen("", "511"));
     EXPECT_EQ(0600u, modeAfterOpen("/elsewhere", "511"));
+    const std::string root = m_tree.RootPath();
+    EXPECT_EQ(0600u, modeAfterOpen(root.substr(root.find('/', 1)).c_str(), "511")) << "a copy";
+    EXPECT_EQ(0600u, modeAfterOpen(root.substr(0, root.size() - 1).c_str(), "511"))
+        << "a folder whose name begins like the root";
 }
 
 } // namespace
