@@ -177,18 +177,20 @@ bool OsCopyFileContent(int a_sourceFd, int a_destinationFd)
     struct stat to;
     if (!buffer.Alloc(piece, OS_SOURCE, __LINE__) || fstat(a_sourceFd, &from) != 0 ||
         fstat(a_destinationFd, &to) != 0 || S_ISDIR(from.st_mode) ||
-        (from.st_dev == to.st_dev && from.st_ino == to.st_ino) ||
-        !OsTruncateFileToZero(a_destinationFd)) {
+        (from.st_dev == to.st_dev && from.st_ino == to.st_ino)) {
         return false;
     }
+    off_t copied = 0;
     size_t got = 0;
     do {
         if (!OsReadAll(a_sourceFd, buffer.Get(), piece, &got) ||
             !OsWriteAll(a_destinationFd, buffer.Get(), got)) {
             return false;
         }
+        copied += static_cast<off_t>(got);
     } while (got == piece);
-    return true;
+    // Shorten the file only now, because an empty file in a shared folder is opened to all users.
+    return to.st_size <= copied || ftruncate(a_destinationFd, copied) == 0;
 }
 
 EOSSTS COsFile::Copy(const char* a_source, const char* a_destination)
