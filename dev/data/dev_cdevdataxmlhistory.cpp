@@ -45,7 +45,7 @@ static bool WriteHistoryReports(const std::string& a_historyFolder,
             if (a_maxDepth > 0) {
                 WriteHistoryReports(a_entry.path, a_reportFolder, a_maxDepth - 1);
             }
-        } else if (name.ends_with(s_extension) &&
+        } else if (!a_entry.isLink && name.ends_with(s_extension) &&
                    name.find(s_extension) == name.size() - s_extension.size()) {
             const std::string report = a_reportFolder.empty()
                                            ? RemoveExtension(a_entry.path) + ".xml"

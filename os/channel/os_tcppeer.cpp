@@ -7,6 +7,7 @@
 #include <linux/netlink.h>
 #include <linux/sock_diag.h>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sstream>
 #include <string>
 #include <sys/socket.h>
@@ -57,8 +58,14 @@ bool QueryPeerUserByNetlink(const ConnectionAddresses& a_addresses, std::optiona
         return false;
     }
     if (answer.head.nlmsg_type == SOCK_DIAG_BY_FAMILY) {
+        // If the system doesn't find the peer's socket, for example because the socket is bound to
+        // a network interface, it may return another one that listens on the same port.
+        const inet_diag_sockid& found = answer.found.id;
+        const bool isPeer = found.idiag_sport == id.idiag_sport &&
+                            found.idiag_dport == id.idiag_dport &&
+                            answer.found.idiag_state != TCP_SYN_SENT;
         // Without an inode, the peer has closed its socket, and the system may call root its owner.
-        if (answer.found.idiag_inode != 0) {
+        if (isPeer && answer.found.idiag_inode != 0) {
             *a_user = answer.found.idiag_uid;
         }
         return true;

@@ -8,7 +8,10 @@
 #include <gmock/gmock.h>
 #include <linux/sched.h>
 #include <mqueue.h>
+#include <netinet/in.h>
 #include <numeric>
+#include <optional>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -16,6 +19,7 @@
 #include <unistd.h>
 
 #include "os/base/os_fd.h"
+#include "os/channel/os_tcppeer.h"
 #include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/meeting_place.h"
@@ -342,6 +346,33 @@ static void ExpectPeerUser(EOSSOCKETTYPE a_type, long a_user)
 }
 TEST(MessageQueue, DetectsTheUserOfItsClient) { ExpectPeerUser(OS_SOCKETTYPE_MESSAGEQUEUE, -1); }
 TEST(TcpPeer, IsTheUserWhoHasConnected) { ExpectPeerUser(OS_SOCKETTYPE_TCP, 65'534); }
+
+// A socket that is bound to a network interface can use the same port as a server of another user.
+// The system then returns the server's user.
+TEST(TcpPeer, IsNotAServerOnTheSamePort)
+{
+    const auto bindTo = [](const OsFd& a_socket, sockaddr_in* a_address) {
+        constexpr int yes = 1;
+        socklen_t size = sizeof *a_address;
+        setsockopt(a_socket.Get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+        auto* const address = reinterpret_cast<sockaddr*>(a_address);
+        return bind(a_socket.Get(), address, size) == 0 &&
+               getsockname(a_socket.Get(), address, &size) == 0;
+    };
+    const OsFd driver(socket(AF_INET, SOCK_STREAM, 0));
+    const OsFd client(socket(AF_INET, SOCK_STREAM, 0));
+    const OsFd other(socket(AF_INET, SOCK_STREAM, 0));
+    sockaddr_in port = {};
+    port.sin_family = AF_INET;
+    port.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    sockaddr_in shared = port;
+    ASSERT_TRUE(bindTo(driver, &port) && listen(driver.Get(), 1) == 0);
+    ASSERT_EQ(0, setsockopt(client.Get(), SOL_SOCKET, SO_BINDTODEVICE, "lo", 2));
+    ASSERT_TRUE(bindTo(client, &shared) && bindTo(other, &shared) && listen(other.Get(), 1) == 0);
+    ASSERT_EQ(0, connect(client.Get(), reinterpret_cast<sockaddr*>(&port), sizeof port));
+    const OsFd accepted(accept(driver.Get(), nullptr, nullptr));
+    EXPECT_EQ(std::nullopt, OsGetTcpPeerUser(accepted.Get()));
+}
 
 // Connects as another user again and again.
 SECOND_PROCESS(IntrusiveClient)
