@@ -69,10 +69,7 @@ static void CreateReportFolder(const std::string& a_folder)
         std::ignore = COsFile::Create(a_folder.c_str()); // the folder may already exist
         return;
     }
-    for (size_t end = 0; end != a_folder.npos;) {
-        end = a_folder.find('/', end + 1);
-        OsMakeFolder(a_folder.substr(0, end)); // fails if the folder exists
-    }
+    OsMakeFolders(a_folder);
 }
 
 CDevDataXml::CommandResult CDevDataXml::ExportHistories(const OsXmlNode& a_command)

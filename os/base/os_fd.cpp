@@ -5,10 +5,7 @@
 
 #include <sys/stat.h>
 
-std::string OsGetPathOfFd(const OsFd& a_file)
-{
-    return "/proc/self/fd/" + std::to_string(a_file.Get());
-}
+std::string OsGetPathOfFd(int a_fd) { return "/proc/self/fd/" + std::to_string(a_fd); }
 
 mode_t OsGetSharedFileMode()
 {

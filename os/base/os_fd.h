@@ -60,7 +60,7 @@ inline bool OsWriteAll(int a_fd, const void* a_data, size_t a_count)
 }
 
 // Returns a path that leads to the open file or folder, even if it was renamed or replaced.
-std::string OsGetPathOfFd(const OsFd& a_file);
+std::string OsGetPathOfFd(int a_fd);
 // Returns whether a_path is in a shared folder, that is, whether a_path contains the configured
 // root path, such as /var/morva.
 bool OsIsInSharedFolder(std::string_view a_path);

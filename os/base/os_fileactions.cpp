@@ -90,23 +90,16 @@ static bool DeleteInFolder(int a_folder, const std::string& a_name, bool a_recur
     return unlinkat(a_folder, name, AT_REMOVEDIR) == 0 || errno == ENOENT;
 }
 
-bool OsRemove(const std::string& a_path)
+static bool Delete(const std::string& a_path, bool a_recurse)
 {
-    return CallInFolderOf(a_path,
-                          [](const OsOpenParent& a_folder) {
-                              return DeleteInFolder(a_folder.Get(), a_folder.GetName(), false);
-                          }) ||
-           errno == ENOENT;
+    const auto deleteIt = [a_recurse](const OsOpenParent& a_folder) {
+        return DeleteInFolder(a_folder.Get(), a_folder.GetName(), a_recurse);
+    };
+    return CallInFolderOf(a_path, deleteIt) || errno == ENOENT;
 }
 
-bool OsRemoveAll(const std::string& a_path)
-{
-    return CallInFolderOf(a_path,
-                          [](const OsOpenParent& a_folder) {
-                              return DeleteInFolder(a_folder.Get(), a_folder.GetName(), true);
-                          }) ||
-           errno == ENOENT;
-}
+bool OsRemove(const std::string& a_path) { return Delete(a_path, false); }
+bool OsRemoveAll(const std::string& a_path) { return Delete(a_path, true); }
 
 bool OsRename(const std::string& a_from, const std::string& a_to, unsigned a_flags)
 {
@@ -139,7 +132,7 @@ bool OsCreateHardLink(const std::string& a_file, const std::string& a_link)
 bool OsSetPermissions(const std::string& a_path, mode_t a_mode)
 {
     const OsFd file = OsOpenFile(a_path, O_PATH);
-    return file && chmod(OsGetPathOfFd(file).c_str(), a_mode) == 0;
+    return file && chmod(OsGetPathOfFd(file.Get()).c_str(), a_mode) == 0;
 }
 
 OsFd OsCreatePrivateFile(const std::string& a_path)
@@ -156,9 +149,10 @@ OsFd OsCreatePrivateFile(const std::string& a_path)
         file = OsFd(openat(parent.Get(), parent.GetName(),
                            O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
     }
-    const bool isReady = file && ftruncate(file.Get(), 1) == 0 &&
-                         (isNamed || linkat(AT_FDCWD, OsGetPathOfFd(file).c_str(), parent.Get(),
-                                            parent.GetName(), AT_SYMLINK_FOLLOW) == 0);
+    const bool isReady =
+        file && ftruncate(file.Get(), 1) == 0 &&
+        (isNamed || linkat(AT_FDCWD, OsGetPathOfFd(file.Get()).c_str(), parent.Get(),
+                           parent.GetName(), AT_SYMLINK_FOLLOW) == 0);
     return isReady ? std::move(file) : OsFd();
 }
 
@@ -167,6 +161,16 @@ bool OsMakeFolder(const std::string& a_path)
     return CallInFolderOf(a_path, [](const OsOpenParent& a_folder) {
         return mkdirat(a_folder.Get(), a_folder.GetName(), 0777) == 0;
     });
+}
+
+bool OsMakeFolders(const std::filesystem::path& a_path)
+{
+    std::error_code missing;
+    if (a_path.empty() || std::filesystem::is_directory(a_path, missing)) {
+        return true;
+    }
+    return OsMakeFolders(a_path.parent_path()) &&
+           (OsMakeFolder(a_path) || std::filesystem::is_directory(a_path, missing));
 }
 
 // Renames a folder that was created in a_parent under a temporary name.

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <dirent.h>
+#include <filesystem>
 #include <string>
 
 #include "os/base/os_fd.h"
@@ -47,6 +48,8 @@ bool OsSetPermissions(const std::string& a_path, mode_t a_mode);
 OsFd OsCreatePrivateFile(const std::string& a_path);
 // Creates a folder with the default permissions of this process.
 bool OsMakeFolder(const std::string& a_path);
+// Like OsMakeFolder, but also creates missing parent folders, and succeeds if the folder exists.
+bool OsMakeFolders(const std::filesystem::path& a_path);
 // Creates a folder with the permissions a_mode, regardless of the umask of the process. Other
 // processes never see the folder without these permissions. Fails if the folder already exists.
 bool OsCreateFolderWithMode(const std::string& a_path, mode_t a_mode = 0777);

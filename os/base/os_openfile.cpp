@@ -284,7 +284,7 @@ void CreateSharedFile(const std::string& a_path)
     const OsFd file(openat(folder.Get(), ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
     if (file) {
         OsSetSharedFileMode(a_path, file.Get());
-        linkat(AT_FDCWD, OsGetPathOfFd(file).c_str(), folder.Get(), folder.GetName(),
+        linkat(AT_FDCWD, OsGetPathOfFd(file.Get()).c_str(), folder.Get(), folder.GetName(),
                AT_SYMLINK_FOLLOW);
     }
 }

@@ -16,7 +16,7 @@ namespace {
 // Opens a subfolder, and creates it if it is missing.
 OsFd Enter(const OsFd& a_folder, const char* a_name)
 {
-    OsCreateFolderWithMode(OsGetPathOfFd(a_folder) + '/' + a_name); // fails if it exists
+    OsCreateFolderWithMode(OsGetPathOfFd(a_folder.Get()) + '/' + a_name); // fails if it exists
     return OsFd(openat(a_folder.Get(), a_name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 

@@ -107,7 +107,7 @@ void COsFileImpl::PreventLockInheritance()
 {
     ReleaseLocks();
     const OsBlockForkScope alone;
-    OsFd file = OsOpenFile(OsGetPathOfFd(m_file), fcntl(m_file.Get(), F_GETFL) & O_ACCMODE);
+    OsFd file = OsOpenFile(OsGetPathOfFd(m_file.Get()), fcntl(m_file.Get(), F_GETFL) & O_ACCMODE);
     if (file) {
         m_file = std::move(file);
     }

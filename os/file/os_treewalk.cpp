@@ -34,8 +34,7 @@ static EOSSTS GetRealPath(const std::string& a_folder, std::string* a_realPath)
         return errno == ELOOP || errno == ENOTDIR ? OS_STS_FILENOTFOUND : OsStatusFromErrno(errno);
     }
     std::error_code error;
-    *a_realPath =
-        std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(folder.Get()), error);
+    *a_realPath = std::filesystem::read_symlink(OsGetPathOfFd(folder.Get()), error);
     return error ? OS_STS_FAILED : OS_STS_SUCCESS;
 }
 

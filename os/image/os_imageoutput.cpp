@@ -53,7 +53,7 @@ bool OsImageOutput::Open(const std::string& a_path, EOSFILEOPEN a_open,
         file =
             a_open == OS_FILEOPEN_CREATE ? OsCreatePrivateFile(a_path) : OsOpenFile(a_path, O_RDWR);
         // Don't pass a_path to COsFile::Open, which would let all users read the file.
-        path = OsGetPathOfFd(file);
+        path = OsGetPathOfFd(file.Get());
         a_open = OS_FILEOPEN_EXISTING;
     }
     if (m_file.Open(path.c_str(), a_open, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) !=

@@ -104,9 +104,10 @@ bool COsUsbHttpImpl::ReadPairingFile(Pairing* a_pairing)
         }
         // The scanner gets the text, so it must not come from a private file.
         const OsFd opened = OsOpenFile(idFile, O_RDONLY | O_NONBLOCK);
-        const EOSSTS status = opened && !OsIsClosedSharedFile(idFile, opened)
-                                  ? OsReadTextFile(OsGetPathOfFd(opened), 1000, &a_pairing->id)
-                                  : OS_STS_FILENOTFOUND;
+        const EOSSTS status =
+            opened && !OsIsClosedSharedFile(idFile, opened)
+                ? OsReadTextFile(OsGetPathOfFd(opened.Get()), 1000, &a_pairing->id)
+                : OS_STS_FILENOTFOUND;
         a_pairing->isFound = status == OS_STS_SUCCESS;
         OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: pairingid read...%d <%s> <%s> (0 "
                      "means found, if pairingid is empty, it's usb)",

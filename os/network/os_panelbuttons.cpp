@@ -59,7 +59,7 @@ const char* TranslateKeyword(std::span<const Keyword> a_words, const std::string
 bool IsPublicFile(const OsFd& a_file, struct stat a_state)
 {
     std::error_code error; // if set, the path is empty
-    fs::path path = fs::read_symlink(OsGetPathOfFd(a_file), error);
+    fs::path path = fs::read_symlink(OsGetPathOfFd(a_file.Get()), error);
     bool isPublic = !path.empty() && (a_state.st_mode & S_IROTH) != 0;
     while (isPublic && path.has_relative_path()) {
         path = path.parent_path();

@@ -109,8 +109,8 @@ void OsLockLogFolder(const std::string& a_logFolder, long a_keptFolderCount,
     const bool isOurs = folder == a_logFolder; // otherwise the log folder of a parent process
     s_manager.lockFile = OpenLockFile(folder, isOurs ? O_CREAT : 0);
     if (s_manager.lockFile) {
-        OsSetModeIfEmpty(s_manager.lockFile.Get(),
-                         0666); // programs of other users may use the folder, too
+        // Programs of other users may use the folder, too.
+        OsSetModeIfEmpty(s_manager.lockFile.Get(), 0666);
         flock(s_manager.lockFile.Get(), LOCK_SH | LOCK_NB);
     }
     if (a_deletesOldFolders && isOurs) {

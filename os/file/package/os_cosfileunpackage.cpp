@@ -84,18 +84,6 @@ void PackageContentList::AddEntry(const OsPackageEntry& a_entry, uint64_t a_offs
     }
 }
 
-// Creates a folder and its missing parent folders, with the default permissions of this process.
-// Returns false and sets errno if the folder doesn't exist afterwards.
-bool CreateFolders(const fs::path& a_folder)
-{
-    std::error_code missing;
-    if (a_folder.empty() || fs::is_directory(a_folder, missing)) {
-        return true;
-    }
-    return CreateFolders(a_folder.parent_path()) &&
-           (OsMakeFolder(a_folder) || fs::is_directory(a_folder, missing));
-}
-
 class Unpackager {
 public:
     Unpackager(const fs::path& a_folder, bool a_keepExistingFolder,
@@ -140,7 +128,7 @@ EOSSTS Unpackager::UnpackFolder(const fs::path& a_path, const OsPackageEntry& a_
         }
     }
     const fs::path path = GetTemporaryPath(a_path);
-    if (!CreateFolders(path)) {
+    if (!OsMakeFolders(path)) {
         const int reason = errno;
         OS_LOG_ERROR("OsFileCreateDirectory failed...<%s>", a_path.c_str());
         return OsPathExists(path) ? OS_STS_ALREADYEXISTS : OsStatusFromErrno(reason);
@@ -157,7 +145,7 @@ EOSSTS Unpackager::UnpackFile(const fs::path& a_path, const OsPackageEntry& a_en
 {
     // Create the folder of the file, because the package may contain no entry for this folder. If
     // this fails, the file can't be created, either.
-    CreateFolders(a_path.parent_path());
+    OsMakeFolders(a_path.parent_path());
     // Delete an existing file first, because it may be write-protected or a symbolic link.
     OsUnlink(a_path);
     uint64_t written = 0;

@@ -36,7 +36,7 @@ EOSSTS OsPackageWriter::Create(const char* a_path, bool a_isPrivate)
     EOSSTS status = m_replacer.CreateTemporary(a_path, OS_FILETYPE_FILE);
     if (status == OS_STS_SUCCESS) {
         // Don't pass the path to COsFile::Open, which would let all users read the file.
-        const std::string file = "/proc/self/fd/" + std::to_string(m_replacer.GetFd());
+        const std::string file = OsGetPathOfFd(m_replacer.GetFd());
         status = m_file.Open(file.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READWRITE,
                              OS_FILESHARE_READWRITE);
     }
@@ -133,7 +133,7 @@ EOSSTS OsCreateTemporaryTextFile(COsFile* a_file, std::string_view a_text)
         // without a name, and don't pass its path to COsFile::Open.
         const OsFd file = OsCreatePrivateFile(path);
         OsUnlink(path);
-        status = a_file->Open(OsGetPathOfFd(file).c_str(), OS_FILEOPEN_EXISTING,
+        status = a_file->Open(OsGetPathOfFd(file.Get()).c_str(), OS_FILEOPEN_EXISTING,
                               OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
     }
     if (status != OS_STS_SUCCESS) {
